@@ -53,8 +53,8 @@ constexpr int HELLO = 1, RESULT = 2;  // kinds
 // clients
 constexpr int IS_FINAL = 1, VERSION = 3, TRANSFER_RATE = 5, CHUNK = 6;
 // server
-constexpr int IS_FINISHED = 1, STATUS = 2, SERVER_VERSION = 3, SYNC_INTERVAL = 4, START_CHUNK = 6, SEED = 7,
-              FULL_CHUNKS = 8;  // so many, behind the one that came, need nothing more
+constexpr int IS_FINISHED = 1, STATUS = 2, SERVER_VERSION = 3, SYNC_INTERVAL = 4, NEXT_CHUNK = 6, SEED = 7,
+              IS_COMPLETE = 8, IS_AWAITED = 9;  // nothing more is needed of it; the next band is, at once
 constexpr int ACCEPTED = 0, NOT_USABLE = 1, UNSUPPORTED_VERSION = 2;  // statuses
 
 // Bands of rows that clients send one at a time; both sides must come to the same ones.

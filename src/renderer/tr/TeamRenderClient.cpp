@@ -88,7 +88,8 @@ MessageResult TeamRenderClient::sendMessageToServer(NetworkData const& request) 
     default:
       return MessageResult::UnknownError;
   }
-  mTransferRate = int(std::min<int64_t>((int64_t(out.size) + answer.size) * 1000 / elapsed, INT32_MAX));
+  if (request.metadata.GetId() == RESULT)
+    mTransferRate = int(std::min<int64_t>((int64_t(out.size) + answer.size) * 1000 / elapsed, INT32_MAX));
   return handleResponse(request, NetworkData(answer).metadata, elapsed);
 }
 
@@ -104,15 +105,15 @@ MessageResult TeamRenderClient::handleResponse(NetworkData const& request, BaseC
   if (status != ACCEPTED) return MessageResult::UnknownError;
 
   int const interval = response.GetInt32(SYNC_INTERVAL);
-  bool const isAwaited = interval > 0 && mBackoff <= 1;  // the server knows when the picture should be complete
-  mSyncTimer = Timer((isAwaited ? 0 : getPause()) + getNextDelay(interval > 0 ? interval : mSyncInterval, elapsed));
-  if (request.metadata.GetId() == HELLO)
-    mChunkIndex = std::clamp(response.GetInt32(START_CHUNK, mChunkIndex), 0, mChunks.count - 1);
+  mIsAwaited = response.GetBool(IS_AWAITED);
+  bool const isPlanned = (mIsAwaited || interval > 0) && mBackoff <= 1;  // the server knows when the end should come
+  int const delay = mIsAwaited ? 0 : getNextDelay(interval > 0 ? interval : mSyncInterval, elapsed);
+  mSyncTimer = Timer((isPlanned ? 0 : getPause()) + delay);
+  if (request.metadata.GetId() == RESULT) mChunkIndex = (mChunkIndex + 1) % mChunks.count;
   if (mIsFinishing) ++mFinalChunksSent;
   if (response.GetBool(IS_FINISHED)) mIsFinishing = true;
-  int const full = std::clamp(response.GetInt32(FULL_CHUNKS), 0, mChunks.count);
-  mFinalChunksSent += full;
-  mChunkIndex = (mChunkIndex + full) % mChunks.count;
+  if (response.GetBool(IS_COMPLETE)) mFinalChunksSent = mChunks.count;
+  mChunkIndex = std::clamp(response.GetInt32(NEXT_CHUNK, mChunkIndex), 0, mChunks.count - 1);
   mSeed = uint32_t(response.GetInt32(SEED, Int32(mSeed)));
   return MessageResult::Success;
 }
@@ -152,7 +153,6 @@ bool TeamRenderClient::synchronize(IFrameBuffer& frame, Stats& stats) {
     logInfo("[TR] Frame synchronization failed: " + nameOf(sent));
     return false;
   }
-  mChunkIndex = (mChunkIndex + 1) % mChunks.count;
   mBackoff = std::max(1, mBackoff / 4);
   if (mFinalChunksSent > 0) logInfo("[TR] Finished chunks: %d/%d", mFinalChunksSent, mChunks.count);
   return true;
@@ -184,25 +184,25 @@ int TeamRenderClient::getPause() const {
 // Who is cut off has half a minute to come back, at the end some seconds. A server that refuses what comes after a
 // break has ended the job itself.
 void TeamRenderClient::noteFailure(MessageResult failure) {
-  bool const isOver = mIsBroken && failure == MessageResult::CommunicationError;
+  bool const isOver = isBroken() && failure == MessageResult::CommunicationError;
   mBackoff = isOver ? DEAD : std::max(1, 2 * mBackoff);
   mRetryTimer = Timer(mIsFinishing ? getPause() / 10 : getPause());
 }
 
 void TeamRenderClient::renderLoop(RenderSession& session, BaseThread* thread) {
   constexpr int POLL_MS = 100;
+  mThread = thread;
   bool isCancelled = false;
   while (mBackoff < DEAD && !sentAllFinalChunks()) {
     bool const hasSent = synchronize(session.core->getFrameBuffer(), session.core->getStats());
-    mIsBroken = thread && thread->TestBreak();
-    if (!mIsFinishing && (mIsBroken || !session.isRendering())) {
-      logInfo("[TR] Canceling render because of %s", mIsBroken ? "test break" : "session was not rendering");
+    if (bool const isStopped = isBroken(); !mIsFinishing && (isStopped || !session.isRendering())) {
+      logInfo("[TR] Canceling render because of %s", isStopped ? "test break" : "session was not rendering");
       mIsFinishing = true;
       mRetryTimer = Timer();
     }
     if (mIsFinishing && !std::exchange(isCancelled, true)) session.cancelRender(true);
     // The last bands go one after another.
-    if (!sentAllFinalChunks() && !(mIsFinishing && hasSent)) GeSleep(POLL_MS);
+    if (!sentAllFinalChunks() && !((mIsFinishing || mIsAwaited) && hasSent)) GeSleep(POLL_MS);
   }
   if (!isCancelled) session.cancelRender(true);
 }

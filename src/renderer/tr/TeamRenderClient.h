@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "cinema/C4DThread.h"
 #include "foundation/Random.h"
 #include "kestal/Timer.h"
 #include "nubrixcore/FrameBuffer.h"
@@ -10,8 +11,8 @@
 
 namespace Kestal::Nubrix::TeamRender {
 
-// Sends one band of its picture after the other, when it chooses. What has been sent is cleared, so that every band
-// holds new samples only.
+// Sends bands of its picture, when it chooses and in the order that suits the server. What has been sent is cleared, so
+// that every band holds new samples only.
 class TeamRenderClient : public ITrClient {
  public:
   bool initialize(RenderSession&, TrSettings const&) override;
@@ -26,7 +27,8 @@ class TeamRenderClient : public ITrClient {
   bool synchronize(IFrameBuffer&, Stats&);          // true: a band has been sent
   bool dumpChunk(IFrameBuffer&, NetworkData::Block&);
   void noteFailure(MessageResult);
-  int getPause() const;  // ms; the longer, the more has failed
+  bool isBroken() const { return mThread && mThread->TestBreak(); }  // by the host
+  int getPause() const;                                              // ms; the longer, the more has failed
   bool sentAllFinalChunks() const { return mFinalChunksSent >= mChunks.count; }
 
   int mProtocolVersion = LEGACY_PROTOCOL_VERSION;  // -1: the server's cannot be spoken
@@ -42,9 +44,10 @@ class TeamRenderClient : public ITrClient {
   Xorshift64StarRng mRng{0};
   uint32_t mSeed = 0;
   Timer mSyncTimer, mRetryTimer;
-  bool mIsFinishing = false;  // nothing is rendered any more, only sent
-  bool mIsBroken = false;     // by the host
-  bool mLacksRoom = false;    // for its results; the user knows
+  BaseThread* mThread = nullptr;  // the render loop's
+  bool mIsAwaited = false;        // with the next band
+  bool mIsFinishing = false;      // nothing is rendered any more, only sent
+  bool mLacksRoom = false;        // for its results; the user knows
 };
 
 }

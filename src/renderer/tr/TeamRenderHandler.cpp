@@ -36,6 +36,8 @@ TrSettings TeamRenderHandler::loadSettings(ConstContainerWrapper renderSettings)
   TrSettings settings;
   settings.arbitrated = mode == Arbitrated || mode == ArbitratedAutomatic;
   settings.automatic = mode == ClassicAutomatic || mode == ArbitratedAutomatic;
+  // Smaller bands keep a slow line in use to the end. The server that asks for results gets whole pictures.
+  if (mode == ClassicAutomatic) settings.packetSize = 16 << 20;
   if (settings.automatic) return settings;
   constexpr double MEBIBYTE = 1 << 20;
   settings.syncInterval = toInt32(renderSettings->GetInt32(TeamRenderInterval, 5) * 1000.0);
@@ -77,7 +79,7 @@ SharedPtr<ITrServer> TeamRenderHandler::getServer() const {
 }
 
 bool TeamRenderHandler::startServer(RenderSession& session, ServerContext const& context) {
-  TrSettings const settings = context.videoPost ? loadSettings(*context.videoPost->GetDataInstance()) : TrSettings();
+  TrSettings const settings = loadSettings(context.videoPost ? *context.videoPost->GetDataInstance() : BaseContainer());
   SharedPtr<ITrServer> server;
   if (settings.arbitrated)
     server = makeSharedPtr<ArbitratingTrServer>();

@@ -34,9 +34,12 @@ bool TeamRenderServer::start(RenderSession& session, TrSettings const& settings,
   setProgress(session, mContext, TeamRenderPhase::INITIALIZATION, 0);
   NetRenderData const& frame = *context.netRenderData;
   mChunks = Chunks(frame.width, frame.height, session.core->getFrameBuffer().getElementCount(), settings.packetSize);
-  mChunkPasses.assign(size_t(mChunks.count), 0);
   mLargestMessage = context.job->GetLargestBuffer();
   mPassLimit = session.settings->get(Setting::PassLimit).toInt();
+  {
+    auto const plan = mPlan.access();
+    *plan = ChunkPlan(mChunks.count, mPassLimit);
+  }
   mSyncInterval = settings.automatic ? session.settings->get(Setting::RefreshInterval).toInt() : settings.syncInterval;
   mLongestInterval = settings.automatic ? settings.syncInterval : mSyncInterval;
   int const seed = session.settings->getRandomSeed();
@@ -57,10 +60,14 @@ void TeamRenderServer::stop(StopType type) {
 }
 
 void TeamRenderServer::gatherResults(BaseThread& thread) {
-  constexpr int POLL_MS = 100, PROGRESS_MS = 1000, SOON_MS = 1000, LATER_MS = 5000, MANY_MS = 30000;
+  constexpr int POLL_MS = 100, PROGRESS_MS = 1000, SOON_MS = 1000, LATER_MS = 5000, MANY_MS = 30000, GOODBYE_MS = 2000;
   Timer progress(PROGRESS_MS, Timer::Periodic), update(SOON_MS), wholeUpdate(MANY_MS, Timer::Periodic);
+  Timer goodbye(GOODBYE_MS);
   showProgress(false);
   while (!isFinished() || countActiveClients() > 0) {
+    // A complete picture need not wait for a client whose line is slow or dead.
+    if (!mIsComplete) goodbye.reset();
+    if (goodbye.check()) break;
     GeSleep(POLL_MS);
     if (thread.TestBreak()) {
       logInfo("[TR] ServerThread received Break");
@@ -77,23 +84,15 @@ void TeamRenderServer::gatherResults(BaseThread& thread) {
 bool TeamRenderServer::isFinished() {
   Optional<Progress> const progress = mSession->core->getStats().getProgress();
   bool const isStoppedByHost = mContext.thread && mContext.thread->TestBreak();
-  if (isStoppedByHost || (progress && progress->phase == RenderPhase::Holding)) mIsStopped = true;
-  return mIsStopped;
+  // It also holds when all passes are rendered, of which some are still on their way.
+  bool const isHolding = progress && progress->phase == RenderPhase::Holding && !hasAllPasses();
+  if (isStoppedByHost || isHolding) mIsStopped = true;
+  if (hasAllPasses() && !isSendingSlow(mPlan.access()->countLacking())) mIsStopped = true;
+  return mIsStopped || mIsComplete;
 }
 
 bool TeamRenderServer::hasAllPasses() const {
   return mPassLimit > 0 && int64_t(mSession->core->getStats().getPassCount()) >= mPassLimit;
-}
-
-// They have all that was asked for: what clients have beyond that is not worth sending. After a stop it is.
-int TeamRenderServer::countFullChunks(int first) {
-  bool const isStoppedByHost = mContext.thread && mContext.thread->TestBreak();
-  if (!mIsStopped || isStoppedByHost || !hasAllPasses()) return 0;
-  auto const clients = mClients.access();
-  int count = 0;
-  while (count < mChunks.count && mChunkPasses[size_t((first + count) % mChunks.count)] >= uint64_t(mPassLimit))
-    ++count;
-  return count;
 }
 
 int TeamRenderServer::countActiveClients() {
@@ -115,10 +114,10 @@ void TeamRenderServer::updateBitmap(bool isWhole) {
 void TeamRenderServer::showProgress(bool isDone) {
   using Phase = TeamRenderPhase;
   bool const hasClients = !mClients.access()->empty();
-  Phase const phase = isDone        ? Phase::POSTPROCESSING
-                      : !hasClients ? Phase::WAITING_FOR_CLIENTS
-                      : mIsStopped  ? Phase::WAITING_FOR_CHUNKS
-                                    : Phase::RENDERING;
+  Phase const phase = isDone                         ? Phase::POSTPROCESSING
+                      : !hasClients                  ? Phase::WAITING_FOR_CLIENTS
+                      : mIsStopped || hasAllPasses() ? Phase::WAITING_FOR_CHUNKS
+                                                     : Phase::RENDERING;
   setProgress(*mSession, mContext, phase, countActiveClients());
 }
 
@@ -147,7 +146,6 @@ bool TeamRenderServer::handleMessage(C4DUuid const& sender, NetRenderBuffer cons
       return false;
     case HELLO:
       status = handleHello(sender, request.metadata);
-      response.metadata.SetInt32(START_CHUNK, mHelloCount++ % mChunks.count);
       break;
     case RESULT:
       status = handleResult(sender, request);
@@ -156,16 +154,22 @@ bool TeamRenderServer::handleMessage(C4DUuid const& sender, NetRenderBuffer cons
   response.metadata.SetInt32(SERVER_VERSION, LEGACY_PROTOCOL_VERSION);
   response.metadata.SetInt32(STATUS, status);
   response.metadata.SetInt32(SYNC_INTERVAL, getSyncInterval(in.size));
+  response.metadata.SetBool(IS_AWAITED, isAwaited(sender));
   response.metadata.SetInt32(SEED, Int32(Xorshift64StarRng(mSeed++).next()));
-  if (isFinished()) {
+  bool const isOver = isFinished();
+  if (isOver) {
     logInfo("[TR] Sending RenderingFinished");
     response.metadata.SetBool(IS_FINISHED, true);
-    if (status == ACCEPTED && request.metadata.GetId() == RESULT) {
-      int const full = countFullChunks(request.metadata.GetInt32(CHUNK) + 1);
-      response.metadata.SetInt32(FULL_CHUNKS, full);
-      auto const clients = mClients.access();
-      (*clients)[sender].finalChunks += full;
-    }
+  }
+  if (status != ACCEPTED) return response.store(*out);  // it sends the same once more
+
+  bool const renders = !isOver && !request.metadata.GetBool(IS_FINAL);
+  Optional<int> const next = mPlan.access()->chooseNext(sender, renders, mTimeSinceStart.getElapsed());
+  if (next) {
+    response.metadata.SetInt32(NEXT_CHUNK, *next);
+  } else {
+    response.metadata.SetBool(IS_COMPLETE, true);
+    sayGoodbye(sender);
   }
   return response.store(*out);
 }
@@ -182,6 +186,14 @@ bool TeamRenderServer::isWorthReading(C4DUuid const& client, NetRenderBuffer con
   return known == clients->end() || known->second.refusals <= MOST_REFUSALS;
 }
 
+int64_t TeamRenderServer::getRest(int64_t interval) const {
+  int64_t const passes = int64_t(mSession->core->getStats().getPassCount());
+  if (mPassLimit <= 0 || passes <= 0) return -1;
+  // What was rendered since the last results is not counted yet.
+  int64_t const now = mTimeSinceStart.getElapsed(), counted = now - std::min(interval, now) / 2;
+  return std::max<int64_t>(counted * mPassLimit / passes - now, 0);
+}
+
 // Clients hear of the end when they send: the nearer it comes, the sooner they do. 0: they keep their own interval.
 // Both sides spend on a large result what many samples would cost, so those come less often.
 int TeamRenderServer::getSyncInterval(int64_t receivedBytes) const {
@@ -189,12 +201,25 @@ int TeamRenderServer::getSyncInterval(int64_t receivedBytes) const {
   int64_t const longest = std::max(mSyncInterval, mLongestInterval);
   int64_t const usual = std::clamp<int64_t>(receivedBytes / BYTES_PER_MS, mSyncInterval, longest);
   int const preset = usual > mSyncInterval ? int(usual) : 0;
-  int64_t const passes = int64_t(mSession->core->getStats().getPassCount());
-  if (mPassLimit <= 0 || passes <= 0) return preset;
-  // What was rendered since the last results is not counted yet.
-  int64_t const now = mTimeSinceStart.getElapsed(), counted = preset > 0 ? now - std::min(usual, now) / 2 : now;
-  int64_t const rest = std::max<int64_t>(counted * mPassLimit / passes - now, 0);
-  return rest / 2 < usual ? int(std::max(rest / 2, SHORTEST_MS)) : preset;
+  int64_t const rest = getRest(preset);
+  return rest >= 0 && rest / 2 < usual ? int(std::max(rest / 2, SHORTEST_MS)) : preset;
+}
+
+bool TeamRenderServer::isSendingSlow(int chunkCount) {
+  int64_t const passes = int64_t(mSession->core->getStats().getPassCount()), now = mTimeSinceStart.getElapsed();
+  auto const clients = mClients.access();
+  int64_t longest = 0;
+  for (auto const& [id, client] : *clients) longest = std::max(longest, client.chunkTime * chunkCount);
+  return longest * passes > now * int64_t(clients->size());
+}
+
+// When it can send its whole picture only just before the end, it has to begin.
+bool TeamRenderServer::isAwaited(C4DUuid const& client) {
+  int64_t const rest = getRest(0);
+  if (rest < 0 || !isSendingSlow(mChunks.count)) return false;
+  auto const clients = mClients.access();
+  auto const known = clients->find(client);
+  return known != clients->end() && rest < known->second.chunkTime * mChunks.count;
 }
 
 int TeamRenderServer::handleHello(C4DUuid const& client, BaseContainer const& metadata) {
@@ -207,6 +232,7 @@ int TeamRenderServer::handleHello(C4DUuid const& client, BaseContainer const& me
     auto const clients = mClients.access();
     clients->insert_or_assign(client, fresh);
   }
+  mPlan.access()->begin(client, fresh.helloTime);
   if (mAwaitsPostProcess.exchange(false)) parsePostProcessFromClient(*mSession, metadata);
   return ACCEPTED;
 }
@@ -218,6 +244,7 @@ int TeamRenderServer::handleResult(C4DUuid const& client, NetworkData const& req
     logInfo("[TR] Received invalid render chunk from " + machine);
     return NOT_USABLE;
   }
+  if (mIsComplete) return ACCEPTED;
   Expected<MergeResult> const merged = mSession->core->getFrameBuffer().merge(request.block.bytes, request.block.size);
   if (!merged) {
     logInfo("[TR] Received invalid render chunk from " + Converter::convertString(machine) + ": " + merged.error());
@@ -227,15 +254,20 @@ int TeamRenderServer::handleResult(C4DUuid const& client, NetworkData const& req
   }
   mSession->frameBufferHandler.nothingRendered = false;
   mSession->core->getStats().add(merged->stats);
-  if (hasAllPasses()) mIsStopped = true;  // the core notices later
   mNeedsUpdate = true;
 
   bool const isFinal = request.metadata.GetBool(IS_FINAL);
+  {
+    auto const plan = mPlan.access();
+    plan->add(client, chunk, merged->stats.passes, !isFinal, mTimeSinceStart.getElapsed());
+    if (plan->countLacking() == 0) mIsComplete = true;
+  }
+
   auto const clients = mClients.access();
   ClientResult& result = (*clients)[client];
   result.passes += merged->stats.passes;
-  result.chunkPasses.resize(size_t(mChunks.count));
-  mChunkPasses[size_t(chunk)] += result.passes - std::exchange(result.chunkPasses[size_t(chunk)], result.passes);
+  if (int64_t const rate = request.metadata.GetInt32(TRANSFER_RATE); rate > 0)
+    result.chunkTime = request.block.size * 1000 / rate;
   result.refusals = 0;
   result.timeout.reset();
   if (isFinal)
@@ -247,6 +279,14 @@ int TeamRenderServer::handleResult(C4DUuid const& client, NetworkData const& req
           IntToString(mPassLimit) + " passes from " + machine);
   if (isFinal && result.finalChunks >= mChunks.count) logTimes(machine, result);
   return ACCEPTED;
+}
+
+void TeamRenderServer::sayGoodbye(C4DUuid const& client) {
+  auto const clients = mClients.access();
+  auto const known = clients->find(client);
+  if (known == clients->end() || known->second.finalChunks >= mChunks.count) return;
+  known->second.finalChunks = mChunks.count;
+  logTimes(getMachineName(mContext, client), known->second);
 }
 
 void TeamRenderServer::logTimes(::String const& machine, ClientResult const& result) const {

@@ -7,14 +7,16 @@
 #include "foundation/AutoPtr.h"
 #include "foundation/Guarded.h"
 #include "kestal/Timer.h"
-#include "renderer/tr/ITrServer.h"
+#include "renderer/tr/ChunkPlan.h"
 #include "renderer/tr/NetworkData.h"
 #include "renderer/tr/ServerRenderingThread.h"
 
 namespace Kestal::Nubrix::TeamRender {
 
-// Adds up the bands that clients send when they choose. Once there are enough passes it tells each of them so, and ends
-// when all have sent their last bands or have been silent for too long.
+// Adds up the bands that clients send when they choose, until each band has enough passes. Once all are rendered, it
+// tells the clients to stop and to send what is still missing. Where that takes long they go on rendering meanwhile: so
+// a slow line is in use until the end, and half of what they would have to send then is never needed. Nobody is waited
+// for who has been silent for too long.
 class TeamRenderServer : public ITrServer {
  public:
   ~TeamRenderServer() override;
@@ -28,8 +30,8 @@ class TeamRenderServer : public ITrServer {
   struct ClientResult {
     ClientResult();
     uint64_t passes = 0;
-    std::vector<uint64_t> chunkPasses;           // that were rendered when it sent the band
     int finalChunks = 0, refusals = 0;           // in a row
+    int64_t chunkTime = 0;                       // ms that a band takes on its line
     Timer timeout;                               // of its silence
     int64_t helloTime = 0, lastPreviewTime = 0;  // ms since the server started
   };
@@ -45,17 +47,20 @@ class TeamRenderServer : public ITrServer {
   };
 
   void gatherResults(BaseThread&);
-  bool isFinished();  // enough passes, or stopped
-  bool hasAllPasses() const;
-  int countFullChunks(int first);  // from there on
-  int countActiveClients();        // who still has something to send
+  bool isFinished();          // complete, or stopped
+  bool hasAllPasses() const;  // but maybe not in each band yet
+  int countActiveClients();   // who still has something to send
   void updateBitmap(bool isWhole);
   void showProgress(bool isDone);
 
   bool isWorthReading(C4DUuid const& client, NetRenderBuffer const&);
+  int64_t getRest(int64_t interval) const;  // ms until all passes are rendered; -1: nobody knows
   int getSyncInterval(int64_t receivedBytes) const;
+  bool isSendingSlow(int chunkCount);  // slower than to render another pass
+  bool isAwaited(C4DUuid const& client);
   int handleHello(C4DUuid const& client, BaseContainer const& metadata);  // a status
   int handleResult(C4DUuid const& client, NetworkData const&);
+  void sayGoodbye(C4DUuid const& client);  // it knows that the picture is complete
   void logTimes(::String const& machine, ClientResult const&) const;
 
   RenderSession* mSession = nullptr;
@@ -64,11 +69,10 @@ class TeamRenderServer : public ITrServer {
   int mPassLimit = 0, mSyncInterval = 0, mLongestInterval = 0;  // ms
   int64_t mLargestMessage = 0;                                  // bytes
   Timer mTimeSinceStart;
-  std::atomic<bool> mIsStopped{false}, mNeedsUpdate{false}, mAwaitsPostProcess{true};
-  std::atomic<int> mHelloCount{0};
+  std::atomic<bool> mIsStopped{false}, mIsComplete{false}, mNeedsUpdate{false}, mAwaitsPostProcess{true};
   std::atomic<uint32_t> mSeed{0};  // another one for every message
   Guarded<std::unordered_map<C4DUuid, ClientResult, UuidHasherAndComparer, UuidHasherAndComparer>> mClients;
-  std::vector<uint64_t> mChunkPasses;  // of all clients, guarded like those
+  Guarded<ChunkPlan> mPlan;
   AutoPtr<ServerRenderingThread> mRenderingThread;
   ServerThread mServerThread{*this};  // last: it uses all that stands above
 };

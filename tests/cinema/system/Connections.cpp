@@ -153,13 +153,13 @@ TEST(FarConnections, CompressWhatTheySend) {
   }
   EXPECT_LT(line.size(), picture.size());
 
-  // Noise of 16 binary digits takes little more than those, wherever it begins.
+  // Noise of 16 binary digits, the first of which is always one, takes no more than those, wherever it begins.
   std::mt19937 random;
   std::ranges::generate(picture, [&] { return float(0x8000 + random() % 0x8000); });
   std::size_t const before = line.size();
   Int64 const size = Int64(picture.size() * sizeof(float)) - 3;
   ASSERT_TRUE(packer.Add(reinterpret_cast<UChar const*>(picture.data()) + 3, size, true) && packer.Flush());
-  EXPECT_LT(line.size() - before, picture.size() * 2.2);
+  EXPECT_LT(line.size() - before, picture.size() * 1.95);
   std::vector<UChar> received(std::size_t(size), 0);
   ASSERT_TRUE(unpacker.Take(received.data(), 1) && unpacker.Take(received.data() + 1, size - 1));
   EXPECT_EQ(std::memcmp(received.data(), reinterpret_cast<UChar const*>(picture.data()) + 3, std::size_t(size)), 0);

@@ -1,8 +1,9 @@
 // The server that gathers bands, with clients that the test plays.
-#include <cstring>
+#include <set>
 
 #include "cinema/HyperFile.h"
 #include "nubrixcore/SettingIds.h"
+#include "nubrixcore/src/FrameStore.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/tr/JobTest.h"
 #include "renderer/tr/NetworkData.h"
@@ -16,26 +17,31 @@ using namespace Kestal::Nubrix::TeamRender::ClassicProtocol;
 
 namespace {
 
-// One job runs from the first message to the end of the test.
+constexpr int SIZE = 64, PASSES = 10;
+
+// One job runs from the first message to the end of the test. Its picture has several bands.
 class TeamRenderTest : public JobTest {
  protected:
+  TeamRenderTest() : JobTest(SIZE) {}
   void SetUp() override {
     RenderTest::SetUp();
     client = NetLoopback::Get().AddPlayed("Anna");
     // The exposure changes from 0 to 3 within a second.
     open(R"({ "type": 5103, "id": "cam",
               "tags": [{ "type": 1032177, "params": { "9091": 1 }, "keys": { "9041": [[0, 0], [30, 3]] } }] })",
-         10);
+         PASSES);
+    getVideoPost()->SetParameter(DescID(RenderParameters::TeamRenderMode), GeData(0));
+    getVideoPost()->SetParameter(DescID(RenderParameters::TeamRenderPacketSize), GeData(0.));  // the smallest
     document->SetTime(BaseTime(1));
     job.Start();
   }
 
   // The answer; no status: it was refused. Repeated until the server has begun.
-  BaseContainer send(int kind, BaseContainer values = {}, char const* data = nullptr) {
+  BaseContainer send(int kind, BaseContainer values = {}, std::string_view data = {}) {
     NetworkData message;
     message.metadata = values;
     message.metadata.SetId(kind);
-    if (data) message.block = {data, int64_t(std::strlen(data))};
+    if (!data.empty()) message.block = {data.data(), int64_t(data.size())};
     Int32 result = NetResult::CommunicationFailure;
     while (job.IsRunning() && result == NetResult::CommunicationFailure && kind != 0) {
       RenderJob* const running = GetGlobalNetRenderService()->GetActive();
@@ -46,6 +52,25 @@ class TeamRenderTest : public JobTest {
       if (result == NetResult::Delivered) return NetworkData(answer).metadata;
     }
     return {};
+  }
+  // A band with ten samples in each pixel, and the passes that its client has not told yet.
+  BaseContainer sendBand(int chunk, int newPasses, bool isFinal, int bytesPerSecond) {
+    Stats stats;
+    FrameStore store("", stats);
+    FrameRegion const all{{0, 0}, {SIZE, SIZE}};
+    store.setSizeAndRegion(all.max, all);
+    for (int i = 0; i < SIZE * SIZE; ++i) (*store.getLayout()->sums)[i] = {10, 10, 5, 5};
+    stats.setValue(StatId::Passes, newPasses);
+    std::string band;
+    int const rows = Chunks(SIZE, SIZE, 0, 0).rowsPerChunk;
+    EXPECT_TRUE(store.take({{0, chunk * rows}, {SIZE, (chunk + 1) * rows}}, [&](int64_t size) {
+      band.resize(size_t(size));
+      return reinterpret_cast<uint8_t*>(band.data());
+    }));
+    BaseContainer values = with(CHUNK, chunk);
+    values.SetBool(IS_FINAL, isFinal);
+    values.SetInt32(TRANSFER_RATE, bytesPerSecond);
+    return send(RESULT, values, band);
   }
   static BaseContainer with(int id, int value) {
     BaseContainer values;
@@ -68,6 +93,28 @@ TEST_F(TeamRenderTest, AServerAcceptsWhatItUnderstands) {
   EXPECT_EQ(send(77).GetInt32(STATUS), NOT_USABLE);
   EXPECT_EQ(send(RESULT).GetInt32(STATUS), NOT_USABLE);
   EXPECT_EQ(send(RESULT, {}, "no picture").GetInt32(STATUS), NOT_USABLE);
+}
+
+// All passes are rendered, but known of one band only. Who sends fast stops and brings the rest; over a slow line it
+// goes on rendering.
+TEST_F(TeamRenderTest, APictureIsCompleteWhenEachBandHasItsPasses) {
+  constexpr int FAST = 1 << 30, SLOW = 1;
+  int const count = Chunks(SIZE, SIZE, 0, 0).count;
+  ASSERT_GT(count, 2);
+  BaseContainer answer = send(HELLO, with(VERSION, LEGACY_PROTOCOL_VERSION));
+  std::set<int> sent;
+  for (int i = 0; i < count; ++i) {
+    EXPECT_FALSE(answer.GetBool(IS_COMPLETE)) << i;
+    int const next = answer.GetInt32(NEXT_CHUNK, -1);
+    EXPECT_TRUE(sent.insert(next).second) << next;
+    bool const isFinal = answer.GetBool(IS_FINISHED);
+    EXPECT_EQ(isFinal, i > 1);
+    answer = sendBand(next, i == 0 ? PASSES : 0, isFinal, i == 0 ? SLOW : FAST);
+    EXPECT_EQ(answer.GetBool(IS_AWAITED), i == 0);
+  }
+  EXPECT_TRUE(answer.GetBool(IS_COMPLETE));
+  ASSERT_TRUE(host->PumpUntil([&] { return !job.IsRunning(); }, 60000));
+  EXPECT_EQ(job.result, RenderResult::Ok);
 }
 
 // Others are heard all the same.
