@@ -75,7 +75,7 @@ class SkyTable::Divider {
   // Light x stretch, as look() answers; the cell's new grid, or -1 when it is even.
   float divide(float column, float row, float size, std::vector<Grid>& grids, int& made) const {
     constexpr int SIDE = Grid::SIDE;
-    constexpr float EVEN = 1.1f, FINEST = 1.f / (SIDE * SIDE);
+    constexpr float EVEN = 1.1f;
     size /= SIDE;
     made = int(grids.size());
     grids.emplace_back();
@@ -107,14 +107,21 @@ class SkyTable::Divider {
 
   // The light of a cell x the solid angle that it stands for. Sizes are in cells of the table.
   float look(float column, float row, float size) const {
-    float const v = (row + size / 2) / float(mTable.mHeight);
-    Dir const direction = getDirection((column + size / 2) / float(mTable.mWidth), v);
-    // Wider than the cell: nothing falls between two looks, nor does what shines in from a pixel beside it.
-    float const light = mLook(direction, 2 * size * PI / float(mTable.mHeight));
-    return (light + mLeast) * getStretch(v);
+    auto const ask = [&](float x, float y, float width) {
+      return mLook(getDirection(x / float(mTable.mWidth), y / float(mTable.mHeight)),
+                   width * PI / float(mTable.mHeight));
+    };
+    // Wider than the cell: nothing falls between two looks, nor does what shines in from a pixel beside it. The finest
+    // cells are parts of a pixel, whose light changes evenly from corner to corner.
+    float const light = size > FINEST ? ask(column + size / 2, row + size / 2, 2 * size)
+                                      : (ask(column, row, 0) + ask(column + size, row, 0) + ask(column, row + size, 0) +
+                                         ask(column + size, row + size, 0)) /
+                                            4;
+    return (light + mLeast) * getStretch((row + size / 2) / float(mTable.mHeight));
   }
 
  private:
+  static constexpr float FINEST = 1.f / (Grid::SIDE * Grid::SIDE);
   SkyTable const& mTable;
   Look const& mLook;
   float mLeast, mBright;
