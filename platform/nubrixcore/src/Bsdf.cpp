@@ -165,12 +165,13 @@ void Bsdf::finish() {
   // The common case first: one lobe.
   mAlbedo = {};
   mOnlyMirrors = mIsOpaque = true;
-  mHasHighlights = false;
+  mHasMirrors = mHasHighlights = false;
   float total = 0;
   for (int i = 0; i < mCount; ++i) {
     mAlbedo = mAlbedo + mLobes[i].share;
     bool const isMirror = mLobes[i].isMirror();
     mOnlyMirrors &= isMirror;
+    mHasMirrors |= isMirror;
     mHasHighlights |= mLobes[i].kind == Lobe::Kind::Glossy && !isMirror;
     mIsOpaque &= !mLobes[i].isFar && mLobes[i].kind != Lobe::Kind::Refraction && mLobes[i].kind != Lobe::Kind::Hair;
     mLobes[i].pick = MapMath::largest(mLobes[i].share);

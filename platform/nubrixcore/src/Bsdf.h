@@ -77,6 +77,7 @@ class Bsdf {
 
   bool isEmpty() const { return mCount == 0; }
   bool hasOnlyMirrors() const { return mOnlyMirrors; }
+  bool hasMirrors() const { return mHasMirrors; }
   bool hasHighlights() const { return mHasHighlights; }  // blurred ones: not those of mirrors
   bool isOpaque() const { return mIsOpaque; }            // sends on nothing that comes from behind
   Rgb const& getAlbedo() const { return mAlbedo; }
@@ -94,7 +95,7 @@ class Bsdf {
   GuideTable const* mGuide = nullptr;
   Rgb mAlbedo;
   int mCount = 0;
-  bool mOnlyMirrors = false, mHasHighlights = false, mIsOpaque = false;
+  bool mOnlyMirrors = false, mHasMirrors = false, mHasHighlights = false, mIsOpaque = false;
   union {
     Lobe mLobes[CAPACITY];  // unset until added
   };

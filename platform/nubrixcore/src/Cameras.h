@@ -25,6 +25,7 @@ class CameraModel {
   // The same without lens and motion blur, at the middle of the shutter.
   bool createSharpRay(Vector2 imagePosition, Ray&) const;
   void setSceneMoves() { mDrawsTime = true; }
+  bool drawsTimeOrLens() const { return mDrawsTime || mFNumber > 0; }  // a pixel's samples see different things
   bool operator==(CameraModel const&) const = default;
 
   Pixel getImageSize() const { return mImageSize; }

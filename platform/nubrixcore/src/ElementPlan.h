@@ -15,6 +15,17 @@ struct LightParts {
   Rgb volumeDirect, volumeIndirect;
   Rgb caustics;  // also in one of the parts above
   Rgb blocked;   // light that shadows keep from the first surface; in no other part
+  void add(LightParts const& other) {
+    for (int c = 0; c < 4; ++c) {
+      direct[c] = direct[c] + other.direct[c];
+      indirect[c] = indirect[c] + other.indirect[c];
+    }
+    emission = emission + other.emission;
+    volumeDirect = volumeDirect + other.volumeDirect;
+    volumeIndirect = volumeIndirect + other.volumeIndirect;
+    caustics = caustics + other.caustics;
+    blocked = blocked + other.blocked;
+  }
 };
 
 // The surface that geometry elements describe.

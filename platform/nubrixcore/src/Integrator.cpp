@@ -44,6 +44,7 @@ Integrator::State::State(FrozenScene const& scene, ArrayView<RenderElementData c
           [this](OpaqueHandle const& source, bool isEnvironment) { return elements.getGroups(source, isEnvironment); },
           scheduler, isStopped),
       cameraMedia(findCameraMedia(scene)),
+      branches(!scene.camera.drawsTimeOrLens()),
       isStopped(isStopped) {
   // The limits are meant for the picture as it is exposed.
   Flags<ColorUnMap> others = Flags(ColorUnMap::Lut) | ColorUnMap::ToneMapping;

@@ -115,6 +115,7 @@ Lights::Lights(FrozenScene const& scene, GroupsOf const& groupsOf, Scheduler& sc
   s.divideFar();
   s.near.update(scheduler, cancelled);
   if (cancelled) return;
+  mHasTwoLamps = s.near.hasTwo() && !(s.farImportance > 0);
 
   scene.lights->environments.clear();
   for (auto const& environment : s.environments) scene.lights->environments.push_back(environment.light);

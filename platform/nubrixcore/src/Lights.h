@@ -71,6 +71,7 @@ class Lights : public Noncopyable {
   ~Lights();
   int getCount() const;
   bool hasSampledLights() const;
+  bool hasTwoLamps() const { return mHasTwoLamps; }  // and nothing else that samples ask for
   // Environments that look the same all around: surface rays find them as well as samples would, with less noise, so
   // that sample() leaves them out.
   ArrayView<LightHit const> getEvenSkies() const;
@@ -93,6 +94,7 @@ class Lights : public Noncopyable {
   struct State;
   AutoPtr<State> mState;
   Rgb mEvenRadiance;  // of all even skies
+  bool mHasTwoLamps = false;
 };
 
 }

@@ -59,6 +59,7 @@ class NearLights : public Noncopyable {
 
   std::vector<Emitter>& getEmitters() { return mEmitters; }
   bool hasSampled() const { return !mTree.empty(); }
+  bool hasTwo() const { return mTree.size() == 3; }
   bool hasFew() const { return mTree.size() < 8; }  // up to four
 
   // How much light a point may expect from all of them together. With an `up` it lies on an opaque surface, which gets

@@ -8,6 +8,7 @@ namespace Kestal::Nubrix {
 namespace {
 
 constexpr float FAR = 1e10f;  // stands for no end where lengths are multiplied
+constexpr int BRANCHES = 2;
 Rgb const WHITE(1, 1, 1);
 
 }
@@ -21,23 +22,21 @@ PathTracer::PathTracer(Integrator::State const& state, CameraSample const& camer
       mSampler(sampler),
       mResult(result),
       mMedia(state.cameraMedia),
-      mRay(camera.ray) {}
+      mRay(camera.ray),
+      mBranches(state.branches && sampler.getIndex() > 0) {}
 
 void PathTracer::run() {
   mResult.radiance = {};
   mResult.albedo = WHITE;  // as long as nothing but the sky is there
   mResult.normal = {};
-  mResult.alpha = 0;
   mResult.masked = false;
   mResult.rays = 0;
   if (!mState.elements.isEmpty()) mState.elements.begin(mResult.elements);
   while (step()) {}
+  mResult.alpha = mBranchAlpha + mAlpha * mShare;
   if (mLessons) finishLessons();
   if (!mState.elements.isEmpty()) {
-    for (int c = 0; c < 4; ++c) {
-      mParts.direct[c] = mParts.direct[c] + mReflectedDirect * mFirstShares[c];
-      mParts.indirect[c] = mParts.indirect[c] + mReflectedIndirect * mFirstShares[c];
-    }
+    divideReflected();
     mState.elements.finish(mParts, mResult.radiance, mResult.alpha, mResult.elements);
   }
 }
@@ -53,7 +52,7 @@ bool PathTracer::step() {
 
   // Light changes on the way; it may turn aside before the surface.
   if (!mMedia.isEmpty() && !passMedium(isHit ? hit.distance - mRay.minDistance : FAR)) {
-    if (std::exchange(mIsSeenThrough, false)) mResult.alpha = 1;
+    if (std::exchange(mIsSeenThrough, false)) mAlpha = 1;
     return !isBlack(mThroughput);
   }
   if (isHit && mScene.atmosphere) {
@@ -153,8 +152,75 @@ bool PathTracer::shadeSurface(Hit& hit, CompiledMaterial const& material, Option
   if (material.isCatcher || mCaught) {
     if (Optional<bool> const goesOn = shadeCatcher(vertex, point, material, context)) return *goesOn;
   }
+  bool const branches = branchesAt(bsdf);
+  if (branches && !bsdf.hasMirrors()) mRaysOn = BRANCHES;
   gatherLight(vertex, context);
-  return leaveSurface(hit, point, material, bsdf, vertex);
+  Departure const departure{hit, point, material, bsdf, vertex};
+  if (!branches) return leaveSurface(departure, mSampler.next3());
+  return bsdf.hasMirrors() ? leaveGlass(departure) : leaveTwice(departure);
+}
+
+// Does the path go on in two ways? Only near the camera, and not where its own look is noisy.
+bool PathTracer::branchesAt(Bsdf const& bsdf) const {
+  constexpr int GLASS_DEPTH = 3;       // into a thing, out of it, and once mirrored inside
+  constexpr float LEAST_SHARE = 0.3f;  // weaker ways are not worth another
+  if (!mBranches || mRoughDepth > 0 || mVolumeDepth > 0 || mLessons || mCaught || bsdf.isEmpty()) return false;
+  if (!bsdf.hasMirrors()) return mShare > LEAST_SHARE && bsdf.isOpaque();
+  return bsdf.hasOnlyMirrors() && bsdf.getLobeCount() == 2 && mDepth < GLASS_DEPTH;
+}
+
+// Most noise comes with the light that surfaces send each other. The first rough surface asks for it twice, which takes
+// less time than another look from the camera.
+bool PathTracer::leaveTwice(Departure const& departure) {
+  Sampler const sampler = mSampler;
+  weigh(1.f / BRANCHES);
+  mSampler = sampler.getBranch(0, BRANCHES);
+  PathTracer branch(*this);
+  followBranch(branch, departure, mSampler.next3());
+  mIsCaptured = true;
+  mSampler = sampler.getBranch(1, BRANCHES);
+  return leaveSurface(departure, mSampler.next3());
+}
+
+// Glass shows what it mirrors and what is behind, each by its share: choosing one of them would be noise.
+bool PathTracer::leaveGlass(Departure const& departure) {
+  Pos const numbers = mSampler.next3();
+  float const first = departure.bsdf.getLobe(0).pick;
+  constexpr float LEAST_SHARE = 0.01f;  // weaker ways are left to chance
+  if (!(std::min(first, 1 - first) * mShare > LEAST_SHARE)) return leaveSurface(departure, numbers);
+  bool const showsFirst = numbers.z < first;  // in other layers than light, and to the denoiser
+  Sampler const sampler = mSampler;
+  PathTracer branch(*this);
+  branch.weigh(first);
+  if (!showsFirst) branch.hideSurfaces();
+  followBranch(branch, departure, {numbers.x, numbers.y, first / 2});
+  mSampler = sampler;
+  weigh(1 - first);
+  if (showsFirst) hideSurfaces();
+  return leaveSurface(departure, {numbers.x, numbers.y, (1 + first) / 2});
+}
+
+void PathTracer::hideSurfaces() {
+  mGuideShare = 0;
+  mIsCaptured = true;
+}
+
+void PathTracer::weigh(float share) {
+  mThroughput = mThroughput * share;
+  mShare *= share;
+}
+
+// Another way to its end, while this path stays where it is.
+void PathTracer::followBranch(PathTracer& branch, Departure const& departure, Pos const& numbers) {
+  branch.mReflectedDirect = branch.mReflectedIndirect = {};
+  branch.mParts = {};
+  branch.mBranchAlpha = 0;
+  if (branch.leaveSurface(departure, numbers))
+    while (branch.step()) {}
+  mBranchAlpha += branch.mBranchAlpha + branch.mAlpha * branch.mShare;
+  if (mState.elements.isEmpty()) return;
+  branch.divideReflected();
+  mParts.add(branch.mParts);
 }
 
 // Sharp highlights of lamps that light up diffuse surfaces are caustics; the even light of the sky is none.
@@ -182,10 +248,9 @@ bool PathTracer::goStraightOn(Hit const& hit, MaterialPoint const& point, Compil
   return ++mPassedLayers <= mSettings.maxTransparencyDepth;
 }
 
-bool PathTracer::leaveSurface(Hit const& hit, MaterialPoint const& point, CompiledMaterial const& material,
-                              Bsdf const& bsdf, Vertex const& vertex) {
+bool PathTracer::leaveSurface(Departure const& departure, Pos const& numbers) {
+  auto const& [hit, point, material, bsdf, vertex] = departure;
   // Choose where the light comes from.
-  Pos const numbers = mSampler.next3();
   BsdfSample sample = bsdf.sample(numbers.z, {numbers.x, numbers.y});
 
   // Guides and geometry elements describe this surface, or what glass and mirrors show.
@@ -202,7 +267,7 @@ bool PathTracer::leaveSurface(Hit const& hit, MaterialPoint const& point, Compil
   if (mIsSeenThrough && material.alpha == AlphaInteraction::Ignored) staysTransparent = true;
   if (mIsSeenThrough && !staysTransparent) {
     mIsSeenThrough = false;
-    mResult.alpha = 1;
+    mAlpha = 1;
   }
 
   // Where the path ends, its last ray may still meet the lights that samples asked for.
@@ -212,12 +277,15 @@ bool PathTracer::leaveSurface(Hit const& hit, MaterialPoint const& point, Compil
   if (isBlack(sample.weight) || (mSeeksOnlyLights && (sample.isMirror || sample.subsurface))) return false;
   if (mDepth == 0 && !mState.elements.isEmpty()) noteFirstShares(bsdf, sample);
   mThroughput = mThroughput * sample.weight;
-  if (sample.subsurface) return leaveSubsurface(hit, sample);
+  if (sample.subsurface) {
+    mRaysOn = 1;
+    return leaveSubsurface(hit, sample);
+  }
   if (mLessons && sample.component == BsdfComp::diffuse) beginLesson(hit, point, sample.direction);
   if (point.passesStraight && sample.component == BsdfComp::refract) return goStraightOn(hit, point, material);
 
   // Remember what the lights met next have to know.
-  mDensity = sample.density;
+  mDensity = sample.density * float(std::exchange(mRaysOn, 1));
   if (!sample.isMirror) {
     mLightSamples = getLightSamples(vertex);
     ++mRoughDepth;
@@ -252,7 +320,7 @@ void PathTracer::goOn(Pos const& origin, Dir const& direction) {
 // carry is noise that costs more time than their rays.
 bool PathTracer::survives() {
   if (mDepth < mSettings.rouletteStart) return true;
-  float chance = std::min(std::sqrt(std::sqrt(MapMath::largest(mThroughput))), 0.95f);
+  float chance = std::min(std::sqrt(std::sqrt(MapMath::largest(mThroughput) / mShare)), 0.95f);
   if (mSampler.next() >= chance) return false;
   mThroughput = mThroughput * (1 / chance);
   return true;
@@ -272,7 +340,7 @@ void PathTracer::crossSurface(Hit const& hit, MaterialPoint const& point, Compil
 void PathTracer::showFlat(Hit const& hit, MaterialPoint const& point, Bsdf const& bsdf) {
   if (!mIsCaptured) captureSurface(hit, point, *mMaterial, bsdf);
   Rgb color = mMaterial->getSourceColor(point, BsdfComp::diffuse);
-  mResult.alpha = 1;
+  mAlpha = 1;
   add(mThroughput * color * std::abs(dot(point.normal, point.outgoing)), 0, mParts.direct[0], false);
 }
 
@@ -289,7 +357,7 @@ void PathTracer::describeForDenoiser(MaterialPoint const& point, Bsdf const& bsd
   mResult.normal = mResult.normal + point.normal * mGuideShare;
   mGuideShare = bsdf.isEmpty() || !bsdf.hasOnlyMirrors() ? 0 : mGuideShare / 2;
   if (mGuideShare > 0) return;
-  Rgb const color = mThroughput * (bsdf.isEmpty() ? WHITE : bsdf.getAlbedo());
+  Rgb const color = mThroughput * (1 / mShare) * (bsdf.isEmpty() ? WHITE : bsdf.getAlbedo());
   mResult.albedo = {std::min(color.r, 1.f), std::min(color.g, 1.f), std::min(color.b, 1.f)};
 }
 
@@ -321,6 +389,14 @@ void PathTracer::noteFirstShares(Bsdf const& bsdf, BsdfSample const& sample) {
     auto const divide = [&](float part, float whole) { return whole > 0 ? part / whole : ofMirror; };
     Rgb const& part = value.component[c];
     mFirstShares[c] = {divide(part.r, sum.r), divide(part.g, sum.g), divide(part.b, sum.b)};
+  }
+}
+
+// What came by way of the first surface belongs to the components that sent it on.
+void PathTracer::divideReflected() {
+  for (int c = 0; c < 4; ++c) {
+    mParts.direct[c] = mParts.direct[c] + mReflectedDirect * mFirstShares[c];
+    mParts.indirect[c] = mParts.indirect[c] + mReflectedIndirect * mFirstShares[c];
   }
 }
 
@@ -388,7 +464,7 @@ void PathTracer::addBackground() {
       mParts.caustics = mParts.caustics + carried;
     add(carried, light.groups, getPartOfMetLight(), mRoughDepth > 1);
   }
-  if (mIsSeenThrough) mResult.alpha = std::clamp(1 - mThroughput.getMean(), 0.f, 1.f);
+  if (mIsSeenThrough) mAlpha = std::clamp(1 - mThroughput.getMean() / mShare, 0.f, 1.f);
   if (!mIsCaptured && !mState.elements.isEmpty())
     mState.elements.writeBackground(mScene, mCamera, mRay, mSampler, mResult.elements);
 }
@@ -446,7 +522,7 @@ void PathTracer::gatherLamps(Vertex const& vertex) {
     float weight = 1, samples = float(count);
     Rgb asked = light.radiance;
     if (!light.isShadowless && mSettings.lightSamplingMode == LightSamplingMode::MIS) {
-      float a = light.density * samples, b = value.density;
+      float a = light.density * samples, b = value.density * float(mRaysOn);
       weight = a * a / (a * a + b * b);
       asked = asked - light.evenPart;
     }
@@ -583,6 +659,7 @@ void PathTracer::add(Rgb light, LightGroups groups, Rgb& part, bool isIndirect) 
                                                    : isIndirect                    ? mState.clampIndirect
                                                                                    : mState.clampDirect;
   if (!std::isfinite(light.getMean()) || largest == 0) return;
+  limit *= mShare;
   if (largest > limit) light = light * (limit / largest);
   mResult.radiance = mResult.radiance + light;
   if (mState.elements.isEmpty()) return;

@@ -16,6 +16,7 @@ struct Integrator::State {
   MediumStack cameraMedia;           // the camera's surroundings
   float clampDirect, clampIndirect;  // radiance, infinite when off
   Guide guide;
+  bool branches;  // the first surfaces may send two rays on: a pixel's samples see the same
   std::atomic<bool> const& isStopped;
 
   State(FrozenScene const&, ArrayView<RenderElementData const>, Scheduler&, std::atomic<bool> const& isStopped);
@@ -51,6 +52,15 @@ class PathTracer final : private IPathServices {
     bool isInGlass(Dir const& direction) const { return isSolidGlass && dot(direction, hit->geometryNormal) < 0; }
   };
 
+  // A surface that the path is about to leave.
+  struct Departure {
+    Hit const& hit;
+    MaterialPoint const& point;
+    CompiledMaterial const& material;
+    Bsdf const& bsdf;
+    Vertex const& vertex;
+  };
+
   static bool isBlack(Rgb const& light) { return !(MapMath::largest(light) > 0); }
 
   // One step of the path; false: it has ended.
@@ -59,7 +69,13 @@ class PathTracer final : private IPathServices {
   bool hidesLamps(MaterialPoint const&, Bsdf const&) const;
   bool passThrough(Hit const&, MaterialPoint const&, CompiledMaterial const&);
   bool goStraightOn(Hit const&, MaterialPoint const&, CompiledMaterial const&);
-  bool leaveSurface(Hit const&, MaterialPoint const&, CompiledMaterial const&, Bsdf const&, Vertex const&);
+  bool branchesAt(Bsdf const&) const;
+  bool leaveTwice(Departure const&);
+  bool leaveGlass(Departure const&);
+  void followBranch(PathTracer& branch, Departure const&, Pos const& numbers);
+  void weigh(float share);
+  void hideSurfaces();  // another way shows them
+  bool leaveSurface(Departure const&, Pos const& numbers);
   void describeForDenoiser(MaterialPoint const&, Bsdf const&);
   void beginLesson(Hit const&, MaterialPoint const&, Dir const& direction);
   void finishLessons();
@@ -93,10 +109,14 @@ class PathTracer final : private IPathServices {
   void addEmission(Hit const&, MaterialPoint const&, CompiledMaterial const&, float opacity);
   void addBackground();
   void noteBlockedSky(CompiledMaterial const&);
-  // How often a place asks for lamps. A highlight is bright, and its noise soon seen.
+  // How often a place asks for lamps. A highlight is bright, and its noise soon seen; so is that of two
+  // lamps, once bounced light has less: half of four samples are even on each. A part for each of more lamps would see
+  // a corner of it only.
   int getLightSamples(Vertex const& vertex) const {
     if (mRoughDepth > 0) return 1;
-    return std::max(mSettings.lightSamples, 1) * (vertex.bsdf && vertex.bsdf->hasHighlights() ? 2 : 1);
+    bool const isNoisy =
+        (vertex.bsdf && vertex.bsdf->hasHighlights()) || (mState.branches && mState.lights.hasTwoLamps());
+    return std::max(mSettings.lightSamples, 1) * (isNoisy ? 2 : 1);
   }
   float getWeightOfMetLight(LightHit const&) const;
 
@@ -116,6 +136,7 @@ class PathTracer final : private IPathServices {
   void add(Rgb light, LightGroups groups, Rgb& part, bool isIndirect);
   void addByComponent(BsdfValue const&, Rgb const& scale, LightGroups groups);
   Rgb& getPartOfMetLight();
+  void divideReflected();
   void captureSurface(Hit const&, MaterialPoint const&, CompiledMaterial const&, Bsdf const&);
   void goOn(Pos const& origin, Dir const& direction);
   bool survives();
@@ -145,22 +166,26 @@ class PathTracer final : private IPathServices {
   Ray mRay;
   RayType mType = RayType::direct;
   Rgb mThroughput{1, 1, 1};
-  int mDepth = 0;                 // changes of direction so far
-  int mRoughDepth = 0;            // those where lamps were gathered
-  int mPassedLayers = 0;          // surfaces passed straight on
-  int mVolumeDepth = 0;           // changes of direction in media: they have a limit of their own
-  int mWavelength = -1;           // chosen when a material splits the light
-  float mSpread = 0;              // width of the widest lobe so far
-  bool mIsAfterDiffuse = false;   // a diffuse surface came last among the rough ones
-  bool mSawThroughGlass = false;  // an earlier surface sent shadow rays through straight glass
-  bool mIsLightKnown = false;     // light on this way was counted by them
-  bool mIsMirrored = false;       // a mirror came after the last rough surface, before any such glass
-  bool mAreLampsHidden = false;   // the ray left such a highlight
-  bool mSeeksOnlyLights = false;  // the path has ended: its ray counts only the light that it meets
-  bool mIsCaptured = false;       // geometry elements are written
-  float mGuideShare = 1;          // of the next surface's normal in what the denoiser knows; 0: it knows enough
-  bool mIsSeenThrough = true;     // only transparent surfaces so far: the background may show
-  Optional<CaughtView> mCaught;   // what a catcher shows unless the path, its reflection, meets an object
+  float mShare = 1;                    // of the camera sample that this way counts for
+  float mAlpha = 0, mBranchAlpha = 0;  // coverage of this way, and what those that have ended brought
+  int mRaysOn = 1;                     // that leave the surface
+  int mDepth = 0;                      // changes of direction so far
+  int mRoughDepth = 0;                 // those where lamps were gathered
+  int mPassedLayers = 0;               // surfaces passed straight on
+  int mVolumeDepth = 0;                // changes of direction in media: they have a limit of their own
+  int mWavelength = -1;                // chosen when a material splits the light
+  float mSpread = 0;                   // width of the widest lobe so far
+  bool mIsAfterDiffuse = false;        // a diffuse surface came last among the rough ones
+  bool mSawThroughGlass = false;       // an earlier surface sent shadow rays through straight glass
+  bool mIsLightKnown = false;          // light on this way was counted by them
+  bool mIsMirrored = false;            // a mirror came after the last rough surface, before any such glass
+  bool mAreLampsHidden = false;        // the ray left such a highlight
+  bool mSeeksOnlyLights = false;       // the path has ended: its ray counts only the light that it meets
+  bool const mBranches;                // near the camera; not for the first picture, which somebody waits for
+  bool mIsCaptured = false;            // geometry elements are written
+  float mGuideShare = 1;               // of the next surface's normal in what the denoiser knows; 0: it knows enough
+  bool mIsSeenThrough = true;          // only transparent surfaces so far: the background may show
+  Optional<CaughtView> mCaught;        // what a catcher shows unless the path, its reflection, meets an object
 
   // How the ray left its last rough surface, to weigh the lights it meets.
   Dir mUp;  // there, when it is opaque

@@ -24,7 +24,7 @@ Optional<bool> PathTracer::shadeCatcher(Vertex const& vertex, MaterialPoint cons
   }
   if (mCaught) {
     mCaught.reset();
-    if (std::exchange(mIsSeenThrough, false)) mResult.alpha = 1;
+    if (std::exchange(mIsSeenThrough, false)) mAlpha = 1;
     return {};
   }
   auto const& catcher = static_cast<ShadowCatcher const&>(material);
@@ -43,7 +43,7 @@ Optional<bool> PathTracer::shadeCatcher(Vertex const& vertex, MaterialPoint cons
     lit.bsdf = &colored;
     gatherLight(lit, context);
     mSeeksOnlyLights |= !catcher.receivesIndirectLight;
-    return leaveSurface(hit, point, catcher, colored, lit);
+    return leaveSurface({hit, point, catcher, colored, lit}, mSampler.next3());
   }
 
   // The photograph has its light already: shadows take some away.
@@ -79,7 +79,7 @@ void PathTracer::showCaught() {
     view.alpha = 1;
   }
   add(view.light, 0, mParts.direct[0], false);
-  if (std::exchange(mIsSeenThrough, false)) mResult.alpha = view.alpha;
+  if (std::exchange(mIsSeenThrough, false)) mAlpha = view.alpha;
 }
 
 // The part of the light, from 0 to 1, that other objects keep away from the surface.

@@ -34,6 +34,14 @@ class Sampler {
     Pos const numbers = answer<3>(question, mIndex * uint32_t(parts) + uint32_t(part), mStream + uint32_t(part) * STEP);
     return {numbers.x, numbers.y, std::min((numbers.z + float(part)) / float(parts), ALMOST_ONE)};
   }
+  // For one of several ways that a path takes from here: together they are as even as that many samples.
+  Sampler getBranch(int branch, int branches) const {
+    Sampler result = *this;
+    result.mIndex = mIndex * uint32_t(branches) + uint32_t(branch);
+    result.mStream = mix(mStream + uint32_t(branch + 1) * STEP);
+    return result;
+  }
+  uint32_t getIndex() const { return mIndex; }
   // For choices that must not use up the path's own numbers.
   uint32_t getStreamSeed() const { return mStream; }
 
