@@ -200,7 +200,6 @@ TEST_F(PlacementTest, DamagedMeshesKeepTheirSoundTriangles) {
   EXPECT_EQ(getCoverage(-0.3f, 0.2f) + getCoverage(0.3f, -0.2f), 1);
 }
 
-// Embree ends the program when a ray cannot be taken into an object's space.
 // Seen from far away, many rays meet the edges between such small triangles.
 TEST_F(PlacementTest, NoLightGetsThroughBetweenTriangles) {
   constexpr int SIDE = 500;
@@ -231,6 +230,7 @@ TEST_F(PlacementTest, NoLightGetsThroughBetweenTriangles) {
   EXPECT_EQ(holes, 0);
 }
 
+// Embree ends the program when a ray cannot be taken into an object's space.
 TEST_F(PlacementTest, WhatNoRayCanEnterIsLeftOut) {
   IGeometryGroup* group = core->getScene().createGeometryGroup();
   group->addObject(makeSquare());
@@ -269,6 +269,18 @@ TEST_F(PlacementTest, NothingBehindTheCameraShows) {
   core->render();
   EXPECT_EQ(getCoverage(0, 0), 0);
   EXPECT_EQ(getCoverage(2, 0), 1);
+}
+
+TEST_F(PlacementTest, LampsThatTheCameraLiesOnLeaveItsView) {
+  for (Pos const& place : {Pos(), Pos(0, 10, 0), Pos(300, -70, 20)}) {
+    core = createCore();
+    core->getScene().getCameraData().createPerspective(place, place + Pos(1, -2, 3), Dir(0, 1, 0), 0.9f,
+                                                       Handedness::Left);
+    Pos const across(3, 0, -1), along(2, 10, 6);  // at right angles to the view
+    add(*core, makeQuad({}, across, along), makeLight({1, 1, 1}), makeOffset(place.x, place.y, place.z));
+    core->render();
+    EXPECT_EQ(getMean(read(*core)).g, 0) << place.x;
+  }
 }
 
 TEST_F(PlacementTest, DisplacementMovesAndCutsTheSurface) {

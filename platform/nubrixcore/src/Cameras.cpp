@@ -300,7 +300,9 @@ bool CameraModel::createSample(Vector2 place, Sampler& sampler, CameraSample& sa
     sample.spread = 2 * HALF_TURN / width;
     if (mStereo) shiftEye(ray, view, isLeftEye);
   }
-  ray.minDistance = mNearClip * clipScale;
+  // What the camera lies on does not cover its view, as a lamp that follows it.
+  float const extent = std::max({std::abs(ray.origin.x), std::abs(ray.origin.y), std::abs(ray.origin.z), 1.f});
+  ray.minDistance = std::max(mNearClip * clipScale, extent * Hit::ROUNDING);
   ray.maxDistance = mFarClip * clipScale;
   return true;
 }
