@@ -431,6 +431,8 @@ TEST_F(Volumes, WeakenLightByTheirDensityAndLoseNoneThatTheyScatter) {
   set(AbsorptionMultiplier, GeData(0.5));
   EXPECT_NEAR(getPassing(), std::exp(-DEPTH / 2), 0.005);
   set(Scattering, GeData(true));
+  constexpr int MANY_PASSES = 512;  // dense clouds are noisy
+  RenderVP::find(document)->SetParameter(DescID(RenderParameters::PassLimit), GeData(MANY_PASSES));
   for (double const density : {1., 20.}) {
     set(AbsorptionMultiplier, GeData(density));
     EXPECT_NEAR(getPassing(), 1, 0.02) << density;
