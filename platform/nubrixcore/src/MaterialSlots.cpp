@@ -38,6 +38,8 @@ CompiledBump::CompiledBump(BumpData const& data) : mMap(data.map.get()), mIntens
 Dir CompiledBump::getNormal(MaterialPoint const& point) const {
   if (!usesMap()) return point.normal;
   Dir bent = point.normal + mMap.evalBump(*point.context, point.cache) * mIntensity;
+  // Strong relief from an image of normals gets as steep as a wall, but does not turn the surface inside out.
+  bent = bent - point.normal * std::min(dot(bent, point.normal), 0.f);
   float length = dot(bent, bent);
   bool isUsable = length > 1e-12f && std::isfinite(length);
   return isUsable ? bent * (1 / std::sqrt(length)) : point.normal;

@@ -193,6 +193,25 @@ TEST_F(ShaderTest, NoiseStandsStillInFilms) {
   ExpectNear(noise->Sample(&point), first);
 }
 
+// Relief never turns a surface inside out, however steep the noise is below it.
+TEST_F(ShaderTest, NoiseBendsSurfacesBySlopesAlongThem) {
+  BaseShader* noise = Prepare(R"({ "type": 1011116, "params": { "1022": 2099 } })");
+  constexpr Float step = 0.001;  // a hundredth of a cell
+  Vector const x(1, 0, 0), y(0, 1, 0), z(0, 0, 1);
+  for (auto const& [normal, along] : {std::pair(x, y), {y, z}, {-z, x}}) {
+    ChannelData point{};
+    point.position = {0.33, 0.71, 0.25};
+    point.normal = normal;
+    Vector const bend = noise->SampleBump(&point, 0);
+    Float const here = noise->Sample(&point).x;
+    point.position += along * step;
+    Float const slope = (here - noise->Sample(&point).x) / 0.01;
+    EXPECT_GT(std::abs(slope), 0.01);
+    EXPECT_NEAR(Dot(bend, along), slope, 1e-6);
+    EXPECT_NEAR(Dot(bend, normal), 0, 1e-9);
+  }
+}
+
 // What a shader held on to would be freed before it, with the document.
 TEST_F(ShaderTest, AMissingTextureLetsGoOfTheOtherLayers) {
   BaseShader* layers = Prepare(std::string(R"({ "type": 1011123, "params": { "1001": { "custom": 1011131, "data": [

@@ -71,13 +71,14 @@ TEST(BsdfTest, WhiteSurfacesSendOnAllLightAndNoMoreTowardsEverySide) {
   }
 }
 
-// Leans the normal towards x, with a slope of a half.
+// Leans the normal towards x, with a slope of a half unless told otherwise.
 class Slope : public EntityClass<Slope, IMap> {
  public:
   static constexpr float ANGLE = 0.4636476f;
+  Dir bend{0.5f, 0, 0};
   RgbAlpha evalColorImpl(IShadeContext const&, MapCache*) const override { return {}; }
   MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override { return {}; }
-  Dir evalBumpImpl(IShadeContext const&, MapCache*) const override { return {0.5f, 0, 0}; }
+  Dir evalBumpImpl(IShadeContext const&, MapCache*) const override { return bend; }
   void prepareForRendering() const override {}
 };
 
@@ -112,6 +113,19 @@ TEST(BsdfTest, ReliefLooksTheSameFromAllSidesInMattLight) {
        {EntityHolder<IMaterialHandle>(general), EntityHolder<IMaterialHandle>(physical)})
     for (float const viewer : {-1.5f, -1.f, 0.f, 1.f, 1.5f})
       EXPECT_NEAR(getLight(material, 0.3f, viewer), std::cos(0.3f - Slope::ANGLE) / MapMath::PI, 0.01f) << viewer;
+}
+
+// As an image of normals does that is made three times as strong.
+TEST(BsdfTest, StrongReliefGetsNoSteeperThanAWall) {
+  auto const map = makeEntity<Slope>();
+  map->bend = {0.6f, 0, -0.4f};
+  auto const material = makeEntity<NativeMtlHandle>();
+  material->data.diffuse = MaterialMapSlot(Rgb(1, 1, 1));
+  BumpData relief;
+  relief.map = ColorOrMap(EntityHolder<IMap>(map));
+  relief.intensity = 3.f;
+  material->data.bump = relief;
+  EXPECT_NEAR(getLight(material, 1, 0), std::sin(1.f) / MapMath::PI, 1e-4f);
 }
 
 TEST(BsdfTest, ReliefLeansTheHighlightsOfHair) {

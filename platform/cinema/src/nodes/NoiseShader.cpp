@@ -90,8 +90,10 @@ class NoiseData : public ShaderData {
     Vector const size(mFrequency.x != 0 ? 1 / mFrequency.x : 0, mFrequency.y != 0 ? 1 / mFrequency.y : 0,
                       mFrequency.z != 0 ? 1 / mFrequency.z : 0);
     auto const slope = [&](Vector const& along) { return (here - Value(at + along * size * step)) / step; };
-    Vector const bend(slope({1, 0, 0}), slope({0, 1, 0}), slope({0, 0, 1}));
-    return ToWorld(point, bend);
+    Vector const bend = ToWorld(point, {slope({1, 0, 0}), slope({0, 1, 0}), slope({0, 0, 1})});
+    // What the noise does below the surface bends nothing.
+    Vector const normal = point.normal.GetNormalized();
+    return bend - normal * Dot(normal, bend);
   }
 
  private:
