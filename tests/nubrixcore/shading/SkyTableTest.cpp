@@ -55,7 +55,7 @@ TEST(SkyTableTest, LooksForNothingInEvenSkies) {
   constexpr std::pair<float, float> cases[] = {{0, 0}, {1e-42f, 0}, {1, 1}};
   Scheduler scheduler(2);
   std::atomic<bool> cancelled = false;
-  for (auto const [overhead, elsewhere] : cases) {
+  for (auto const& [overhead, elsewhere] : cases) {
     std::atomic<int> looks = 0;
     SkyTable table;
     table.build(
