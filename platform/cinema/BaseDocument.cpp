@@ -397,5 +397,5 @@ void KillDocument(BaseDocument*& document) {
   document->Remove();
   if (document == GetActiveDocument()) SetActiveDocument(GetFirstDocument());
   BaseList2D::Free(document);
-  ShaderImage::DropUnused();
+  ShaderImage::ForgetAll();
 }

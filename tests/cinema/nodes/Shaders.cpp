@@ -5,7 +5,8 @@
 #include <unistd.h>
 
 #include <cmath>
-#include <fstream>
+#include <ctime>
+#include <filesystem>
 #include <numbers>
 
 #include "cinema/BaseBitmap.h"
@@ -115,29 +116,47 @@ TEST_F(ShaderTest, BitmapsRepeatAndStartAtTheTop) {
 
 TEST_F(ShaderTest, BitmapsAreReadAgainOnlyWhenTheirFileWasWritten) {
   std::string const file = testing::TempDir() + "nubrix-again-" + std::to_string(getpid()) + ".png";
-  auto const Save = [&](Int32 red) {
+  std::string const shader = R"({ "type": 5833, "params": { "1000": { "file": ")" + file + R"(" } } })";
+  auto const Save = [&](Int32 red, std::time_t time) {
     BaseBitmap* bitmap = BaseBitmap::Alloc();
     bitmap->Init(1, 1);
     bitmap->SetPixel(0, 0, red, 0, 0);
-    EXPECT_EQ(bitmap->Save(Filename(file.c_str()), 9001, nullptr, SAVEBIT(0)), 1);
+    std::string const other = file + ".new";
+    EXPECT_EQ(bitmap->Save(Filename(other.c_str()), 9001, nullptr, SAVEBIT(0)), 1);
     BaseBitmap::Free(bitmap);
+    std::filesystem::copy_file(other, file,
+                               std::filesystem::copy_options::overwrite_existing);  // it stays the same one
+    std::filesystem::remove(other);
+    timespec const times[] = {{time, 0}, {time, 0}};
+    EXPECT_EQ(utimensat(AT_FDCWD, file.c_str(), times, 0), 0);
   };
   auto const Render = [&] {
-    BaseShader* texture = Prepare(R"({ "type": 5833, "params": { "1000": { "file": ")" + file + R"(" } } })");
+    BaseShader* texture = Prepare(shader);
     Float const shown = Sample(texture).x;
     texture->FreeRender();
     return shown;
   };
-  Save(255);
+  std::time_t const now = std::time(nullptr), longAgo = now - 1000;
+  Save(255, longAgo);
   EXPECT_EQ(Render(), 1);
-  // Whoever changes a file and gives it its former time again gets the image that was read.
-  struct stat written;
-  ASSERT_EQ(stat(file.c_str(), &written), 0);
-  std::fstream(file, std::ios::in | std::ios::out) << std::string(std::size_t(written.st_size), 'x');
-  timespec const times[] = {written.st_atim, written.st_mtim};
-  ASSERT_EQ(utimensat(AT_FDCWD, file.c_str(), times, 0), 0);
-  EXPECT_EQ(Render(), 1);
-  Save(0);
+  Save(0, longAgo);
+  EXPECT_EQ(Render(), 1) << "whoever gives a file its former time again gets the image that was read";
+  Save(0, longAgo + 1);
+  EXPECT_EQ(Render(), 0);
+  Save(0, now);
+  EXPECT_EQ(Render(), 0);
+  Save(255, now);
+  EXPECT_EQ(Render(), 1) << "within the same step of the file system's clock";
+
+  // With a document all images go, those of a running render when it ends.
+  Save(255, longAgo - 1);
+  BaseShader* const running = Prepare(shader);
+  EXPECT_EQ(Sample(running).x, 1);
+  Save(0, longAgo - 1);
+  BaseDocument* closed = BaseDocument::Alloc();
+  KillDocument(closed);
+  EXPECT_EQ(Sample(running).x, 1);
+  running->FreeRender();
   EXPECT_EQ(Render(), 0);
   std::remove(file.c_str());
 }

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cmath>
+#include <ctime>
 #include <map>
 #include <mutex>
 #include <semaphore>
@@ -68,8 +69,12 @@ struct ShaderImage::Store {
   struct Entry {
     std::shared_ptr<ShaderImage const> image;
     FileStamp stamp;
+    Int64 readTime = 0;  // s
     Int64 lastUse = 0;
     Bool IsUnused() const { return image.use_count() <= 1; }
+    // Some file systems tell times in steps of two seconds: whoever writes the file again so soon leaves no trace.
+    Bool IsSettled() const { return readTime - stamp.seconds > 2; }
+    Bool IsDamaged() const { return image->mIsRead && image->mLevels.empty(); }
   };
   std::mutex mutex;
   std::map<std::pair<std::string, Int32>, Entry> entries;
@@ -105,18 +110,21 @@ std::shared_ptr<ShaderImage const> ShaderImage::Load(Filename const& file, Int32
   std::lock_guard const lock(store.mutex);
   Store::Entry& entry = store.entries[{file.GetString().ToUtf8(), profile}];
   // Every render says that a file is damaged.
-  Bool const isLost = !entry.image || (entry.IsUnused() && entry.image->mIsRead && entry.image->mLevels.empty());
-  if (isLost || entry.stamp != stamp) entry = {Open(file, profile), stamp};
+  Bool const isLost = !entry.image || (entry.IsUnused() && (entry.IsDamaged() || !entry.IsSettled()));
+  if (isLost || entry.stamp != stamp) {
+    Int64 const now = std::time(nullptr);
+    entry = {Open(file, profile), stamp, now};
+  }
   entry.lastUse = ++store.uses;
   std::shared_ptr<ShaderImage const> const image = entry.image;
   store.MakeRoom();
   return image;
 }
 
-void ShaderImage::DropUnused() {
+void ShaderImage::ForgetAll() {
   Store& store = Store::Get();
   std::lock_guard const lock(store.mutex);
-  std::erase_if(store.entries, [](auto const& entry) { return entry.second.IsUnused(); });
+  store.entries.clear();
 }
 
 std::shared_ptr<ShaderImage const> ShaderImage::Open(Filename const& file, Int32 profile) {

@@ -19,7 +19,7 @@ class ShaderImage {
   // Shaders that show the same file share it. It stays for the next render, unless somebody writes the file meanwhile.
   // Null: this is no image.
   static std::shared_ptr<ShaderImage const> Load(Filename const& file, Int32 profile);
-  static void DropUnused();  // when no render may want them again
+  static void ForgetAll();  // when no render may want them again; those that still run keep theirs to their end
   ~ShaderImage();
 
   // u and v repeat, v = 0 is the top. Details that are smaller than the width, in u and v, may be left out. Black when
