@@ -54,7 +54,7 @@ class TeamRenderTest : public JobTest {
     return {};
   }
   // A band with ten samples in each pixel, and the passes that its client has not told yet.
-  BaseContainer sendBand(int chunk, int newPasses, bool isFinal, int bytesPerSecond) {
+  static std::string makeBand(int chunk, int newPasses) {
     Stats stats;
     FrameStore store("", stats);
     FrameRegion const all{{0, 0}, {SIZE, SIZE}};
@@ -67,10 +67,13 @@ class TeamRenderTest : public JobTest {
       band.resize(size_t(size));
       return reinterpret_cast<uint8_t*>(band.data());
     }));
+    return band;
+  }
+  BaseContainer sendBand(int chunk, int newPasses, bool isFinal, int bytesPerSecond) {
     BaseContainer values = with(CHUNK, chunk);
     values.SetBool(IS_FINAL, isFinal);
     values.SetInt32(TRANSFER_RATE, bytesPerSecond);
-    return send(RESULT, values, band);
+    return send(RESULT, values, makeBand(chunk, newPasses));
   }
   static BaseContainer with(int id, int value) {
     BaseContainer values;
@@ -93,6 +96,10 @@ TEST_F(TeamRenderTest, AServerAcceptsWhatItUnderstands) {
   EXPECT_EQ(send(77).GetInt32(STATUS), NOT_USABLE);
   EXPECT_EQ(send(RESULT).GetInt32(STATUS), NOT_USABLE);
   EXPECT_EQ(send(RESULT, {}, "no picture").GetInt32(STATUS), NOT_USABLE);
+  std::string const band = makeBand(0, 1);
+  for (int const chunk : {-1, Chunks(SIZE, SIZE, 0, 0).count, INT32_MAX})
+    EXPECT_EQ(send(RESULT, with(CHUNK, chunk), band).GetInt32(STATUS), NOT_USABLE) << chunk;
+  EXPECT_EQ(send(RESULT, with(CHUNK, 0), band).GetInt32(STATUS, -1), ACCEPTED);
 }
 
 // All passes are rendered, but known of one band only. Who sends fast stops and brings the rest; over a slow line it
@@ -115,6 +122,13 @@ TEST_F(TeamRenderTest, APictureIsCompleteWhenEachBandHasItsPasses) {
   EXPECT_TRUE(answer.GetBool(IS_COMPLETE));
   ASSERT_TRUE(host->PumpUntil([&] { return !job.IsRunning(); }, 60000));
   EXPECT_EQ(job.result, RenderResult::Ok);
+}
+
+TEST_F(TeamRenderTest, NoPictureWaitsForASlowClientThatHasLeft) {
+  BaseContainer const answer = send(HELLO, with(VERSION, LEGACY_PROTOCOL_VERSION));
+  EXPECT_FALSE(sendBand(answer.GetInt32(NEXT_CHUNK, -1), PASSES, false, 1).GetBool(IS_FINISHED));
+  client->SetJobCommand(JobCommand::Idle);
+  EXPECT_TRUE(host->PumpUntil([&] { return !job.IsRunning(); }, 20000));
 }
 
 // Others are heard all the same.
