@@ -115,6 +115,7 @@ Lights::Lights(FrozenScene const& scene, GroupsOf const& groupsOf, Scheduler& sc
   s.divideFar();
   s.near.update(scheduler, cancelled);
   if (cancelled) return;
+  mHasFarLights = s.farImportance > 0;
   mHasTwoLamps = s.near.hasTwo() && !(s.farImportance > 0);
 
   scene.lights->environments.clear();

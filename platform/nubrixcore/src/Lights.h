@@ -71,6 +71,7 @@ class Lights : public Noncopyable {
   ~Lights();
   int getCount() const;
   bool hasSampledLights() const;
+  bool hasFarLights() const { return mHasFarLights; }  // that samples ask for: suns, or skies that are not even
   bool hasTwoLamps() const { return mHasTwoLamps; }  // and nothing else that samples ask for
   // Environments that look the same all around: surface rays find them as well as samples would, with less noise, so
   // that sample() leaves them out.
@@ -94,7 +95,7 @@ class Lights : public Noncopyable {
   struct State;
   AutoPtr<State> mState;
   Rgb mEvenRadiance;  // of all even skies
-  bool mHasTwoLamps = false;
+  bool mHasTwoLamps = false, mHasFarLights = false;
 };
 
 }

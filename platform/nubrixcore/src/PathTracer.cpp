@@ -160,12 +160,13 @@ bool PathTracer::shadeSurface(Hit& hit, CompiledMaterial const& material, Option
   return bsdf.hasMirrors() ? leaveGlass(departure) : leaveTwice(departure);
 }
 
-// Does the path go on in two ways? Only near the camera, and not where its own look is noisy.
+// Does the path go on in two ways? Only near the camera, and not where its own look is noisy. In daylight little light
+// comes from other surfaces.
 bool PathTracer::branchesAt(Bsdf const& bsdf) const {
   constexpr int GLASS_DEPTH = 3;       // into a thing, out of it, and once mirrored inside
   constexpr float LEAST_SHARE = 0.3f;  // weaker ways are not worth another
   if (!mBranches || mRoughDepth > 0 || mVolumeDepth > 0 || mLessons || mCaught || bsdf.isEmpty()) return false;
-  if (!bsdf.hasMirrors()) return mShare > LEAST_SHARE && bsdf.isOpaque();
+  if (!bsdf.hasMirrors()) return mShare > LEAST_SHARE && bsdf.isOpaque() && !mState.lights.hasFarLights();
   return bsdf.hasOnlyMirrors() && bsdf.getLobeCount() == 2 && mDepth < GLASS_DEPTH;
 }
 
