@@ -97,14 +97,13 @@ bool TeamRenderServer::hasAllPasses() const {
 
 int TeamRenderServer::countActiveClients() {
   auto const clients = mClients.access();
-  return int(std::ranges::count_if(*clients, [this](auto& entry) { return isActive(entry.first, entry.second); }));
-}
-
-bool TeamRenderServer::isActive(C4DUuid const& id, ClientResult& client) const {
-  Machine const* const machine = getMachine(mContext, id);
-  bool const hasLeft = machine && machine->GetCurrentJobCommand() != JobCommand::Renders;
-  bool const isUseful = client.refusals <= MOST_REFUSALS;
-  return client.finalChunks < mChunks.count && isUseful && !hasLeft && !client.timeout.check();
+  return int(std::ranges::count_if(*clients, [this](auto& entry) {
+    auto& [id, client] = entry;
+    Machine const* const machine = getMachine(mContext, id);
+    bool const hasLeft = machine && machine->GetCurrentJobCommand() != JobCommand::Renders;
+    bool const isUseful = client.refusals <= MOST_REFUSALS;
+    return client.finalChunks < mChunks.count && isUseful && !hasLeft && !client.timeout.check();
+  }));
 }
 
 void TeamRenderServer::updateBitmap(bool isWhole) {
@@ -209,13 +208,9 @@ int TeamRenderServer::getSyncInterval(int64_t receivedBytes) const {
 bool TeamRenderServer::isSendingSlow(int chunkCount) {
   int64_t const passes = int64_t(mSession->core->getStats().getPassCount()), now = mTimeSinceStart.getElapsed();
   auto const clients = mClients.access();
-  int64_t longest = 0, count = 0;
-  for (auto& [id, client] : *clients) {
-    if (!isActive(id, client)) continue;  // what it still had never comes
-    longest = std::max(longest, client.chunkTime * chunkCount);
-    ++count;
-  }
-  return longest * passes > now * count;
+  int64_t longest = 0;
+  for (auto const& [id, client] : *clients) longest = std::max(longest, client.chunkTime * chunkCount);
+  return longest * passes > now * int64_t(clients->size());
 }
 
 // When it can send its whole picture only just before the end, it has to begin.

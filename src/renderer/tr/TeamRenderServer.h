@@ -49,8 +49,7 @@ class TeamRenderServer : public ITrServer {
   void gatherResults(BaseThread&);
   bool isFinished();          // complete, or stopped
   bool hasAllPasses() const;  // but maybe not in each band yet
-  int countActiveClients();
-  bool isActive(C4DUuid const&, ClientResult&) const;  // it still has something to send
+  int countActiveClients();   // who still has something to send
   void updateBitmap(bool isWhole);
   void showProgress(bool isDone);
 

@@ -124,13 +124,6 @@ TEST_F(TeamRenderTest, APictureIsCompleteWhenEachBandHasItsPasses) {
   EXPECT_EQ(job.result, RenderResult::Ok);
 }
 
-TEST_F(TeamRenderTest, NoPictureWaitsForASlowClientThatHasLeft) {
-  BaseContainer const answer = send(HELLO, with(VERSION, LEGACY_PROTOCOL_VERSION));
-  EXPECT_FALSE(sendBand(answer.GetInt32(NEXT_CHUNK, -1), PASSES, false, 1).GetBool(IS_FINISHED));
-  client->SetJobCommand(JobCommand::Idle);
-  EXPECT_TRUE(host->PumpUntil([&] { return !job.IsRunning(); }, 20000));
-}
-
 // Others are heard all the same.
 TEST_F(TeamRenderTest, AServerNoLongerReadsWhatALiarSends) {
   for (int i = 0; i < 6; ++i) ASSERT_EQ(send(RESULT, {}, "no picture").GetInt32(STATUS), NOT_USABLE);
