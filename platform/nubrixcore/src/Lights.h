@@ -72,7 +72,7 @@ class Lights : public Noncopyable {
   int getCount() const;
   bool hasSampledLights() const;
   bool hasFarLights() const { return mHasFarLights; }  // that samples ask for: suns, or skies that are not even
-  bool hasTwoLamps() const { return mHasTwoLamps; }  // and nothing else that samples ask for
+  bool hasTwoLamps() const { return mHasTwoLamps; }    // and nothing else that samples ask for
   // Environments that look the same all around: surface rays find them as well as samples would, with less noise, so
   // that sample() leaves them out.
   ArrayView<LightHit const> getEvenSkies() const;
