@@ -3,6 +3,16 @@
 #include "tintora/MapMath.h"
 
 namespace Kestal {
+namespace {
+
+// Most of what turns away on a round edge lies behind its outline, where a sharp one still shows the flat surface.
+Dir turnToViewer(Dir const& rounded, Dir const& flat, Dir const& look) {
+  constexpr float LEAST_SEEN = 0.7f;
+  float const missing = LEAST_SEEN * -dot(flat, look) * getLength(rounded) + dot(rounded, look);
+  return missing > 0 ? rounded - look * missing : rounded;
+}
+
+}
 
 void RoundEdgesMap::prepareForRendering() const {
   constexpr int MESH_SAMPLES = 10;
@@ -86,7 +96,8 @@ Dir RoundEdgesMap::evalBumpImpl(IShadeContext const& context, MapCache* cache) c
   float const radius = mPrepared.radius.evalMono(context, cache).value * mPrepared.radiusScale;
   if (!(radius > 0) || mPrepared.strength == 0) return MapMath::finite(bump);
   Dir const normal = context.getNormal(NormalType::Shading);
-  return MapMath::finite(bump + (getMeanNormal(context, normal, radius) - normal) * mPrepared.strength);
+  Dir const rounded = turnToViewer(getMeanNormal(context, normal, radius), normal, context.getRay().direction);
+  return MapMath::finite(bump + (rounded - normal) * mPrepared.strength);
 }
 RgbAlpha RoundEdgesMap::evalColorImpl(IShadeContext const& context, MapCache* cache) const {
   Dir const n = MapMath::normalized(context.getNormal(NormalType::Shading) + evalBumpImpl(context, cache));

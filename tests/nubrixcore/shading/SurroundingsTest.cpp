@@ -38,8 +38,8 @@ class SurroundingsTest : public CoreTest {
     return material;
   }
   // Renders one point of the floor, given by its x, and hands its context over.
-  void visit(float x, std::function<void(IShadeContext const&)> ask) {
-    core->getScene().getCameraData().createPerspective(Pos(x + 0.5f, 1, 0), Pos(x, 0, 0), Dir(0, 1, 0), 1e-4f,
+  void visit(float x, std::function<void(IShadeContext const&)> ask, float cameraBeyond = 0.5f) {
+    core->getScene().getCameraData().createPerspective(Pos(x + cameraBeyond, 1, 0), Pos(x, 0, 0), Dir(0, 1, 0), 1e-4f,
                                                        Handedness::Left);
     bool isAnswered = false;
     mAsk = [&](IShadeContext const& context) {
@@ -205,6 +205,21 @@ TEST_F(SurroundingsTest, EdgesAreRoundUpToTheirRadius) {
   EXPECT_GT(halfway, 5);
   EXPECT_LT(halfway, 25);
   EXPECT_NEAR(getLean(1.001f, false), 0, 1e-4);
+
+  // Seen across the floor, the edge lies at the outline, which shows nothing that turns away.
+  visit(
+      -0.001f,
+      [](IShadeContext const& context) {
+        auto map = makeEntity<RoundEdgesMap>();
+        map->data.radius = ColorOrMap(Rgb(1, 1, 1));
+        map->ensurePrepared();
+        Dir const normal = context.getNormal(NormalType::Shading),
+                  rounded = normal + map->evalBumpImpl(context, nullptr);
+        EXPECT_GT(-dot(MapMath::normalized(rounded), context.getRay().direction), 0.25f);
+        EXPECT_GT(rounded.x, 0.05f);
+      },
+      -2);
+
   EXPECT_NEAR(getLean(0.001f, true), 0, 1e-4) << "beside another material";
   side->dropMaterials();
   side->addMaterial(material);
