@@ -72,6 +72,7 @@ ElementPlan::ElementPlan(FrozenScene const& scene, ArrayView<RenderElementData c
         break;
       case RenderElementType::RawComponent:
         e.choice = int(data.rawComponent.get().type.get());
+        mHasRawLight = true;
         break;
       case RenderElementType::Albedo: {
         auto parameters = data.albedo.get();

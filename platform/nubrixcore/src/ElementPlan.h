@@ -48,6 +48,7 @@ class ElementPlan {
   ElementPlan(FrozenScene const&, ArrayView<RenderElementData const>);
   bool isEmpty() const { return mElements.empty(); }
   int getCount() const { return int(mElements.size()); }
+  bool hasRawLight() const { return mHasRawLight; }  // divided by the colour of the one surface that is written
   LightGroups getGroups(OpaqueHandle const& source, bool isEnvironment) const;
 
   void begin(Float4* values) const;
@@ -78,6 +79,7 @@ class ElementPlan {
   uint64_t getId(ElementSurface const&, RenderElementParams::IdType) const;
 
   std::vector<Element> mElements;
+  bool mHasRawLight = false;
   AffineTm mViews[2];  // from the world to where the resting camera would have to see it, at both ends of the shutter
   std::vector<Selection> mSelections;  // at most 64: one bit each
 };

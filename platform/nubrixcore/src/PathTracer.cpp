@@ -167,7 +167,7 @@ bool PathTracer::branchesAt(Bsdf const& bsdf) const {
   constexpr float LEAST_SHARE = 0.3f;  // weaker ways are not worth another
   if (!mBranches || mRoughDepth > 0 || mVolumeDepth > 0 || mLessons || mCaught || bsdf.isEmpty()) return false;
   if (!bsdf.hasMirrors()) return mShare > LEAST_SHARE && bsdf.isOpaque() && !mState.lights.hasFarLights();
-  return bsdf.hasOnlyMirrors() && bsdf.getLobeCount() == 2 && mDepth < GLASS_DEPTH;
+  return bsdf.hasOnlyMirrors() && bsdf.getLobeCount() == 2 && mDepth < GLASS_DEPTH && !mState.elements.hasRawLight();
 }
 
 // Most noise comes with the light that surfaces send each other. The first rough surface asks for it twice, which takes

@@ -160,7 +160,7 @@ TEST_F(LightTransportTest, NoMaterialReturnsMoreThanItGets) {
   }
 }
 
-// A room with everything that light can do: lamps, sky, mirrors, glass, a thin leaf, mist.
+// A room with everything that light can do: lamps, sky, mirrors, rough and clear glass, a thin leaf, mist.
 class ElementsTest : public CoreTest {
  protected:
   ElementsTest() {
@@ -189,6 +189,16 @@ class ElementsTest : public CoreTest {
     AffineTm aside;
     aside.m[0][3] = -2;
     add(*core, makeEntity<SphereObject>(), mist, aside);
+    AffineTm before = raised;
+    before.m[0][3] = 1;
+    before.m[2][3] = -2;
+    add(*core, makeEntity<SphereObject>(), makeClearGlass(), before);
+  }
+  static EntityHolder<IMaterialHandle> makeClearGlass() {
+    auto glass = makeEntity<NativeMtlHandle>();
+    glass->data.diffuse = MaterialMapSlot(Rgb());
+    glass->data.reflect = glass->data.refract = MaterialMapSlot(Rgb(1, 1, 1));
+    return glass;
   }
 
   template<class Fill> void addElement(RenderElementType type, Fill const& fill) {
@@ -254,6 +264,27 @@ TEST_F(ElementsTest, LightGroupsAddUpToBeauty) {
   addElement(RenderElementType::LightSelect,
              [](RenderElementData& element) { element.lightSelect.edit()->includeRest = true; });
   expectElementsAddUpToBeauty();
+}
+
+// Its white colour leaves the light as it is, and the floor behind has no highlights.
+TEST_F(ElementsTest, RawReflectionsOfClearGlassAreAllThatItMirrors) {
+  core = createCore(24, 24);
+  core->getSettings().set(Setting::PassLimit, 64);
+  addFloorAndLight(*core);
+  core->getScene().setEnvironment(ColorOrMap(Rgb(1, 1, 1)), OpaqueHandle());
+  add(*core, makeEntity<SphereObject>(), makeClearGlass());
+  addElement(RenderElementType::RawComponent,
+             [](RenderElementData& element) { element.rawComponent.edit()->type = BsdfComp::reflect; });
+  addElement(RenderElementType::Components, [](RenderElementData& element) {
+    BsdfCompSelector selector;
+    selector.on[int(BsdfComp::reflect)] = true;
+    auto components = element.components.edit();
+    components->directIncluded = components->indirectIncluded = selector;
+  });
+  core->render();
+  float const mirrored = getMean(read(*core, 1)).g;
+  EXPECT_GT(mirrored, 0);
+  EXPECT_NEAR(getMean(read(*core, 0)).g, mirrored, mirrored * 0.01f);
 }
 
 }
