@@ -17,25 +17,29 @@ class ClassicClient : public ClientTest {
     getVideoPost()->SetParameter(DescID(RenderParameters::TeamRenderPacketSize), GeData(0.));  // the smallest
   }
 
-  // Every third result is lost on its way.
+  // Every third result is lost on its way. The bands are wanted from the last to the first.
   Int32 SendData(C4DUuid const&, NetRenderBuffer const& out, NetRenderBuffer& answer, BaseThread*) override {
     constexpr int ENOUGH = 3;
     NetworkData const message(out);
+    int const count = Chunks(SIZE, SIZE, getSession()->core->getFrameBuffer().getElementCount(), 0).count;
     if (message.metadata.GetId() == RESULT) {
       rendered = getSession()->core->getStats().getPassCount();
+      EXPECT_EQ(message.metadata.GetInt32(CHUNK), wanted);
       if (++results % 3 == 0) return NetResult::NetworkFailure;
       auto const merged = gathered->getFrameBuffer().merge(message.block.bytes, message.block.size);
       EXPECT_TRUE(merged);
       if (merged) passes += merged->stats.passes;
     }
+    wanted = (wanted + count - 1) % count;
     NetworkData response;
     response.metadata.SetInt32(STATUS, ACCEPTED);
     response.metadata.SetInt32(SYNC_INTERVAL, 1);
+    response.metadata.SetInt32(NEXT_CHUNK, wanted);
     response.metadata.SetBool(IS_FINISHED, results >= ENOUGH);
     return response.store(answer) ? NetResult::Delivered : NetResult::OutOfMemory;
   }
 
-  int results = 0;
+  int results = 0, wanted = 0;
   uint64_t passes = 0, rendered = 0;
 };
 
