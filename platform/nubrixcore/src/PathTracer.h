@@ -61,6 +61,9 @@ class PathTracer final : private IPathServices {
     Vertex const& vertex;
   };
 
+  static constexpr float FAR = 1e10f;  // stands for no end where lengths are multiplied
+  static constexpr int BRANCHES = 2;   // of a path at its first rough surface
+
   static bool isBlack(Rgb const& light) { return !(MapMath::largest(light) > 0); }
 
   // One step of the path; false: it has ended.
@@ -69,12 +72,6 @@ class PathTracer final : private IPathServices {
   bool hidesLamps(MaterialPoint const&, Bsdf const&) const;
   bool passThrough(Hit const&, MaterialPoint const&, CompiledMaterial const&);
   bool goStraightOn(Hit const&, MaterialPoint const&, CompiledMaterial const&);
-  bool branchesAt(Bsdf const&) const;
-  bool leaveTwice(Departure const&);
-  bool leaveGlass(Departure const&);
-  void followBranch(PathTracer& branch, Departure const&, Pos const& numbers);
-  void weigh(float share);
-  void hideSurfaces();  // another way shows them
   bool leaveSurface(Departure const&, Pos const& numbers);
   void describeForDenoiser(MaterialPoint const&, Bsdf const&);
   void beginLesson(Hit const&, MaterialPoint const&, Dir const& direction);
@@ -82,6 +79,14 @@ class PathTracer final : private IPathServices {
   void noteFirstShares(Bsdf const&, BsdfSample const&);
   void crossSurface(Hit const&, MaterialPoint const&, CompiledMaterial const&, Dir const& direction);
   void showFlat(Hit const&, MaterialPoint const&, Bsdf const&);
+
+  // Two ways on from one surface (PathTracerBranches.cpp)
+  bool branchesAt(Bsdf const&) const;
+  bool leaveTwice(Departure const&);
+  bool leaveGlass(Departure const&);
+  void followBranch(PathTracer& branch, Departure const&, Pos const& numbers);
+  void weigh(float share);
+  void hideSurfaces();  // another way shows them
 
   // Inside of things (PathTracerInside.cpp)
   bool passMedium(float distance);
@@ -105,7 +110,7 @@ class PathTracer final : private IPathServices {
   Rgb getBackdrop(MaterialPoint const&, ShadowCatcher const&);
   template<class Look> Rgb lookAround(Ray const&, RayType, Look) const;
 
-  // Light that the ray itself meets.
+  // Light that the ray itself meets (PathTracerLights.cpp, as all that follows about light).
   void addEmission(Hit const&, MaterialPoint const&, CompiledMaterial const&, float opacity);
   void addBackground();
   void noteBlockedSky(CompiledMaterial const&);
