@@ -20,6 +20,7 @@
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
 #include "menu/DeskWithRenderer.h"
+#include "renderer/InteractiveViewport.h"
 
 namespace {
 
@@ -136,11 +137,17 @@ TEST_F(MainWindow, ShowsARenderInTheViewUntilTheDocumentChanges) {
   CallCommand(InteractiveInView);
   EXPECT_TRUE(host->PumpUntil([] { return CommandState(InteractiveInView) != CommandChecked; }, Limit));
 
-  // What the interactive render leaves behind is no edit.
+  // What the interactive render leaves behind is no edit, even when it comes late. One that comes with it still counts.
   ASSERT_TRUE(Choose("Render/Render View"));
   ASSERT_TRUE(host->PumpUntil([&] { return isBright() || isOver(); }, Limit));
-  host->Pump();
-  EXPECT_FALSE(isOver());
+  Kestal::Nubrix::InteractiveViewport::followTarget();
+  EXPECT_FALSE(host->PumpUntil(isOver, 300));
+  Kestal::Nubrix::InteractiveViewport::followTarget();
+  ASSERT_TRUE(Choose("Create/Sphere"));
+  EXPECT_TRUE(host->PumpUntil(isOver, Limit));
+
+  ASSERT_TRUE(Choose("Render/Render View"));
+  ASSERT_TRUE(host->PumpUntil(isBright, Limit));
   Hand::Key(*window, Key::Escape);
   EXPECT_TRUE(host->PumpUntil(isOver, Limit));
 }

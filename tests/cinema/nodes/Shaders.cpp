@@ -159,6 +159,7 @@ TEST_F(ShaderTest, BitmapsAreReadAgainOnlyWhenTheirFileWasWritten) {
   running->FreeRender();
   EXPECT_EQ(Render(), 0);
   std::remove(file.c_str());
+  Prepare(shader, InitRenderResult::AssetMissing);
 }
 
 // Light from many places reads stripes as their mean light, in any depth and size; slopes are measured on the stripes.
