@@ -8,6 +8,7 @@
 #include "FrameBufferTest.h"
 #include "cinema/src/gui/Hand.h"
 #include "gui/multipass/passes/LightSelectParameters.h"
+#include "nubrixui/PictureLook.h"
 #include "plugin/PluginIds.h"
 #include "renderer/Multipass.h"
 
@@ -141,6 +142,9 @@ TEST_F(FrameBufferMix, WhatWasBakedIsInThePictureOnce) {
   expectMix("1 1; 1 1; 1 1; ");  // as soon as the picture has the new lights
   ASSERT_TRUE(waitForPicture());
   EXPECT_NEAR(measureLight(LIGHT_ALONE), dimmed, dimmed * 0.1);
+  // Its look would else add the mix to the document's lights again.
+  EXPECT_NEAR(getNubrixPlugin()->globalSession->settings->get(Setting::BakedIntensity).toFloatArray()[0], 4 * 0.5,
+              1e-4);
 }
 
 // Else the frame that runs just then would have another one than the rest.
