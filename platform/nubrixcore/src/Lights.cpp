@@ -116,7 +116,7 @@ Lights::Lights(FrozenScene const& scene, GroupsOf const& groupsOf, Scheduler& sc
   s.near.update(scheduler, cancelled);
   if (cancelled) return;
   mHasFarLights = s.farImportance > 0;
-  mHasTwoLamps = s.near.hasTwo() && !(s.farImportance > 0);
+  mHasTwoLamps = s.near.hasTwo() && !mHasFarLights;
 
   scene.lights->environments.clear();
   for (auto const& environment : s.environments) scene.lights->environments.push_back(environment.light);
