@@ -69,10 +69,10 @@ Rgb EnvironmentLight::getRadiance(CameraSample const& camera, Ray const& ray, Ra
   return {std::max(color.r, 0.f), std::max(color.g, 0.f), std::max(color.b, 0.f)};
 }
 
-Dir EnvironmentLight::sample(Vector2 const& random, float& density) const {
-  if (mColor.map) return mTable.sample(random, density);
+Dir EnvironmentLight::sample(Pos const& numbers, float& density) const {
+  if (mColor.map) return mTable.sample(numbers, density);
   density = 1 / (4 * PI);
-  float y = 1 - 2 * random.y, across = std::sqrt(std::max(1 - y * y, 0.f)), angle = 2 * PI * random.x;
+  float y = 1 - 2 * numbers.y, across = std::sqrt(std::max(1 - y * y, 0.f)), angle = 2 * PI * numbers.x;
   return {across * std::cos(angle), y, across * std::sin(angle)};
 }
 

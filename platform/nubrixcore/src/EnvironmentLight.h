@@ -18,7 +18,7 @@ class EnvironmentLight {
 
   float getMeanRadiance() const { return mMean; }
   Rgb getRadiance(CameraSample const&, Ray const&, RayType, int depth, Sampler&) const;
-  Dir sample(Vector2 const& random, float& density) const;  // per solid angle
+  Dir sample(Pos const& numbers, float& density) const;  // per solid angle
   float getDensity(Dir const&) const;
 
  private:

@@ -176,7 +176,8 @@ LightSample Lights::sample(Pos const& point, OpaqueHandle const& receiver, Camer
       Ray ray;
       ray.origin = point;
       ray.time = time;
-      ray.direction = result.direction = environment.light->sample(random, density);
+      ray.direction = result.direction =
+          environment.light->sample({random.x, random.y, std::min(place / s.farShares[index], 0.999999f)}, density);
       if (dot(result.direction, up) < 0) return result;
       result.radiance = environment.light->getRadiance(camera, ray, RayType::normal, 1, sampler);
       result.density = probability * density;

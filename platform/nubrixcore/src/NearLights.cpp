@@ -240,7 +240,7 @@ float NearLights::getProbability(Emitter const& emitter, Pos const& point, Dir c
 
 float NearLights::favour(Emitter const& emitter, Pos const& point, ShinyPlace& place, Vector2& random) const {
   if (emitter.tips[0] < 0) return 1;
-  float(&light)[4] = place.corners;
+  std::array<float, 4>& light = place.corners;
   if (std::exchange(place.known, &emitter) != &emitter) {
     // In the order of the numbers (0, 0), (1, 0), (0, 1) and (1, 1).
     EmitterTriangle const* const triangles = &mTriangles[emitter.firstTriangle];
@@ -261,14 +261,7 @@ float NearLights::favour(Emitter const& emitter, Pos const& point, ShinyPlace& p
     for (float& part : light) part = isKnown ? EVERYWHERE + (1 - EVERYWHERE) * 4 * part / sum : 1;
   }
 
-  // Between the corners it changes evenly.
-  auto const draw = [](float& number, float from, float to) {
-    number *= (from + to) / (from + std::sqrt(from * from + number * (to * to - from * from)));
-    number = std::min(number, 0.999999f);
-    return from + (to - from) * number;
-  };
-  draw(random.y, light[0] + light[1], light[2] + light[3]);
-  return draw(random.x, light[0] + (light[2] - light[0]) * random.y, light[1] + (light[3] - light[1]) * random.y);
+  return drawBetween(light, random);
 }
 
 bool NearLights::place(Emitter const& emitter, Pos const& from, float time, float choice, Vector2 const& random,

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <vector>
 
@@ -36,7 +37,7 @@ struct Emitter {
 struct ShinyPlace {
   Bsdf const& surface;
   Emitter const* known = nullptr;  // the lamp that was asked last, and what its corners bring; 1 on average
-  float corners[4] = {};
+  std::array<float, 4> corners{};
 };
 
 // The left one's share when a sample chooses between two sides by how much light they promise. Of an even sequence the
@@ -46,6 +47,19 @@ inline float getEvenShare(float left, float right, bool areFew) {
   if (!(left > 0)) return right > 0 ? 0.f : 0.5f;
   float const exact = left / (left + right);
   return !areFew || !(right > 0) ? exact : std::clamp(std::round(exact * 4), 1.f, 3.f) / 4;
+}
+
+// A square whose light changes evenly between its corners (0, 0), (1, 0), (0, 1) and (1, 1). Moves two even numbers to
+// where they fall as often as it is bright there, and answers how bright.
+inline float drawBetween(std::array<float, 4> const& corners, Vector2& random) {
+  auto const draw = [](float& number, float from, float to) {
+    number *= (from + to) / (from + std::sqrt(from * from + number * (to * to - from * from)));
+    number = std::min(number, 0.999999f);
+    return from + (to - from) * number;
+  };
+  draw(random.y, corners[0] + corners[1], corners[2] + corners[3]);
+  return draw(random.x, corners[0] + (corners[2] - corners[0]) * random.y,
+              corners[1] + (corners[3] - corners[1]) * random.y);
 }
 
 // The glowing surfaces of a scene. They hang in a tree, so that a point finds those that matter to it among thousands.

@@ -1,6 +1,9 @@
 #include "nubrixcore/src/SkyTable.h"
 
+#include <algorithm>
+
 #include "nubrixcore/src/Microfacet.h"
+#include "nubrixcore/src/NearLights.h"
 #include "nubrixcore/src/RunOnWorkers.h"
 
 namespace Kestal::Nubrix {
@@ -19,10 +22,11 @@ float getStretch(float v) { return 2 * PI * PI * std::max(std::sin(PI * v), 1e-4
 // Behind each sum there is room for as many again.
 constexpr int GROUP = 4;
 
-// Lets a running sum end at 1, and notes where the search begins for each part of the numbers.
+// Lets a running sum end at 1, and notes where the search begins for each part of the numbers. Cells without a share
+// stay without one.
 void closeSums(float* sums, int count, uint16_t* guide) {
-  float const scale = 1 / sums[count - 1];
-  for (int i = 0; i < count; ++i) sums[i] *= scale;
+  float const sum = sums[count - 1];
+  for (int i = 0; i < count && sum > 0; ++i) sums[i] /= sum;
   std::fill_n(sums + count - 1, 1 + GROUP, 1.f);
   for (int i = 0, cell = 0; i < count; i += GROUP) {
     while (sums[cell] <= float(i) / float(count)) ++cell;
@@ -63,6 +67,15 @@ Dir SkyTable::getDirection(float u, float v) {
   return {across * std::cos(angle), std::cos(down), across * std::sin(angle)};
 }
 
+float SkyTable::Corners::getMean(int column, int row) const {
+  return (light[row][column] + light[row][column + 1] + light[row + 1][column] + light[row + 1][column + 1]) / 4;
+}
+std::array<float, 4> SkyTable::Corners::get(int column, int row) const {
+  float const scale = 1 / getMean(column, row);
+  return {light[row][column] * scale, light[row][column + 1] * scale, light[row + 1][column] * scale,
+          light[row + 1][column + 1] * scale};
+}
+
 // ---- building ----
 
 // Looks closer at a cell and at what is bright in it.
@@ -73,23 +86,33 @@ class SkyTable::Divider {
       : mTable(table), mLook(look), mLeast(least), mBright(bright) {}
 
   // Light x stretch, as look() answers; the cell's new grid, or -1 when it is even.
-  float divide(float column, float row, float size, std::vector<Grid>& grids, int& made) const {
+  float divide(float column, float row, float size, Parts& parts, int& made) const {
     constexpr int SIDE = Grid::SIDE;
     constexpr float EVEN = 1.1f;
+    std::vector<Grid>& grids = parts.grids;
     size /= SIDE;
     made = int(grids.size());
     grids.emplace_back();
     float least = INFINITY, most = 0, total = 0;
     Grid grid;
+    // The finest cells are parts of a pixel, whose light changes evenly from corner to corner.
+    bool const isFinest = size <= FINEST;
+    Corners corners;
+    if (isFinest) {
+      grid.corners = int(parts.corners.size());
+      for (int y = 0; y <= SIDE; ++y)
+        for (int x = 0; x <= SIDE; ++x)
+          corners.light[y][x] = lookAt(column + float(x) * size, row + float(y) * size, 0);
+    }
     for (int y = 0; y < SIDE; ++y) {
       float sum = 0;
       for (int x = 0; x < SIDE; ++x) {
         float const left = column + float(x) * size, top = row + float(y) * size;
-        float light = look(left, top, size);
+        float light = isFinest ? corners.getMean(x, y) : look(left, top, size);
         least = std::min(least, light);
         most = std::max(most, light);
         grid.finer[y][x] = -1;
-        if (size > FINEST && light * size * size > mBright) light = divide(left, top, size, grids, grid.finer[y][x]);
+        if (!isFinest && light * size * size > mBright) light = divide(left, top, size, parts, grid.finer[y][x]);
         grid.columns[y][x] = sum += light;
       }
       for (float& part : grid.columns[y]) part /= sum;
@@ -101,26 +124,22 @@ class SkyTable::Divider {
       made = -1;
     } else {
       grids[made] = grid;
+      if (isFinest) parts.corners.push_back(corners);
     }
     return total / (SIDE * SIDE);
   }
 
-  // The light of a cell x the solid angle that it stands for. Sizes are in cells of the table.
-  float look(float column, float row, float size) const {
-    auto const ask = [&](float x, float y, float width) {
-      return mLook(getDirection(x / float(mTable.mWidth), y / float(mTable.mHeight)),
-                   width * PI / float(mTable.mHeight));
-    };
-    // Wider than the cell: nothing falls between two looks, nor does what shines in from a pixel beside it. The finest
-    // cells are parts of a pixel, whose light changes evenly from corner to corner.
-    float const light = size > FINEST ? ask(column + size / 2, row + size / 2, 2 * size)
-                                      : (ask(column, row, 0) + ask(column + size, row, 0) + ask(column, row + size, 0) +
-                                         ask(column + size, row + size, 0)) /
-                                            4;
-    return (light + mLeast) * getStretch((row + size / 2) / float(mTable.mHeight));
-  }
+  // The light of a cell x the solid angle that it stands for. Sizes are in cells of the table. Wider than the cell:
+  // nothing falls between two looks, nor does what shines in from a pixel beside it.
+  float look(float column, float row, float size) const { return lookAt(column + size / 2, row + size / 2, 2 * size); }
 
  private:
+  float lookAt(float x, float y, float width) const {
+    float const v = y / float(mTable.mHeight);
+    return (mLook(getDirection(x / float(mTable.mWidth), v), width * PI / float(mTable.mHeight)) + mLeast) *
+           getStretch(v);
+  }
+
   static constexpr float FINEST = 1.f / (Grid::SIDE * Grid::SIDE);
   SkyTable const& mTable;
   Look const& mLook;
@@ -135,7 +154,7 @@ void SkyTable::build(int columns, Look const& look, Scheduler& scheduler, std::a
   mColumnGuides.resize(size_t(mWidth / GROUP) * mHeight);
   mRowGuide.resize(mHeight / GROUP);
   mFiner.assign(size_t(mWidth) * mHeight, -1);
-  mGrids.clear();
+  mParts = {};
   auto const getCell = [this](int row, int column) -> float& {
     return mColumns[size_t(row) * (mWidth + GROUP) + column];
   };
@@ -167,7 +186,7 @@ void SkyTable::build(int columns, Look const& look, Scheduler& scheduler, std::a
   float const bright = mMean > 0 ? float(total * BRIGHT) : INFINITY;  // in a black sky there is nothing to find
   struct Divided {
     int row, column, grid = -1;
-    std::vector<Grid> grids;
+    Parts parts;
   };
   std::vector<Divided> divided;
   for (int row = 0; row < mHeight; ++row)
@@ -177,20 +196,23 @@ void SkyTable::build(int columns, Look const& look, Scheduler& scheduler, std::a
   runOnWorkers(scheduler, int(divided.size()), 16, [&](int i) {
     if (cancelled) return;
     Divided& cell = divided[i];
-    getCell(cell.row, cell.column) = eye.divide(float(cell.column), float(cell.row), 1, cell.grids, cell.grid);
+    getCell(cell.row, cell.column) = eye.divide(float(cell.column), float(cell.row), 1, cell.parts, cell.grid);
   });
   if (cancelled) return;
   for (Divided& cell : divided) {
     if (cell.grid < 0) continue;
-    int const first = int(mGrids.size());
+    int const first = int(mParts.grids.size()), firstCorners = int(mParts.corners.size());
     mFiner[size_t(cell.row) * mWidth + cell.column] = first + cell.grid;
-    for (Grid& grid : cell.grids) {
+    for (Grid& grid : cell.parts.grids) {
       for (auto& row : grid.finer)
         for (int& finer : row)
           if (finer >= 0) finer += first;
-      mGrids.push_back(grid);
+      if (grid.corners >= 0) grid.corners += firstCorners;
+      mParts.grids.push_back(grid);
     }
+    mParts.corners.insert(mParts.corners.end(), cell.parts.corners.begin(), cell.parts.corners.end());
   }
+  double const sunLight = separateSun();
 
   // The sums that samples are drawn by.
   total = 0;
@@ -202,19 +224,60 @@ void SkyTable::build(int columns, Look const& look, Scheduler& scheduler, std::a
     closeSums(columns, mWidth, &mColumnGuides[size_t(row) * (mWidth / GROUP)]);
   }
   closeSums(mRows.data(), mHeight, mRowGuide.data());
-  if (mMean > 0) mMean = float(total / (cellCount * 4 * PI)) - least;
+  if (mMean > 0) mMean = float((total + sunLight) / (cellCount * 4 * PI)) - least;
+}
+
+// Takes a sun's cells out of the table, when there is one. Drawn together with the sky, now more and now fewer samples
+// would meet it: that is most of the noise where it shines. Answers their light.
+double SkyTable::separateSun() {
+  constexpr float BRIGHT = 1000, MUCH = 0.05f;  // times the sky's mean; part of all light
+  mSunCells.clear();
+  mSunSums.clear();
+  mSunShare = 0;
+  double sun = 0, total = 0;
+  for (int row = 0; row < mHeight; ++row) {
+    float const bright = BRIGHT * mMean * getStretch((float(row) + 0.5f) / float(mHeight));
+    for (int column = 0; column < mWidth; ++column) {
+      float const light = mColumns[size_t(row) * (mWidth + GROUP) + column];
+      total += light;
+      if (!(mMean > 0) || light <= bright) continue;
+      mSunCells.push_back(row * mWidth + column);
+      mSunSums.push_back(float(sun += light));
+    }
+  }
+  if (!(sun > total * MUCH)) return mSunCells.clear(), 0;
+  mSunShare = getEvenShare(float(sun), float(total - sun), true);
+  for (float& sum : mSunSums) sum /= float(sun);
+  for (int const cell : mSunCells) mColumns[size_t(cell / mWidth) * (mWidth + GROUP) + cell % mWidth] = 0;
+  return sun;
 }
 
 // ---- drawing ----
 
-Dir SkyTable::sample(Vector2 const& random, float& density) const {
-  Cell row = findCell(mRows.data(), mHeight, mRowGuide.data(), random.y);
-  Cell column = findCell(&mColumns[size_t(row.index) * (mWidth + GROUP)], mWidth,
-                         &mColumnGuides[size_t(row.index) * (mWidth / GROUP)], random.x);
+Dir SkyTable::sample(Pos const& numbers, float& density) const {
+  Cell row, column;
+  int cell;
+  if (numbers.z < mSunShare) {
+    // One number for the cell and a place in it: there are few.
+    int const last = int(mSunSums.size()) - 1;
+    int const found = int(std::upper_bound(mSunSums.begin(), mSunSums.end(), numbers.x) - mSunSums.begin());
+    column = makeCell(mSunSums.data(), std::min(found, last), numbers.x);
+    cell = mSunCells[column.index];
+    density = mSunShare * column.width;
+    column.index = cell % mWidth;
+    row = {cell / mWidth, 1, numbers.y};
+  } else {
+    row = findCell(mRows.data(), mHeight, mRowGuide.data(), numbers.y);
+    column = findCell(&mColumns[size_t(row.index) * (mWidth + GROUP)], mWidth,
+                      &mColumnGuides[size_t(row.index) * (mWidth / GROUP)], numbers.x);
+    cell = row.index * mWidth + column.index;
+    density = (1 - mSunShare) * column.width * row.width;
+  }
+  density *= float(mWidth) * float(mHeight);
+
   float u = float(column.index), v = float(row.index), size = 1;
-  density = column.width * row.width * float(mWidth) * float(mHeight);
-  for (int finer = mFiner[size_t(row.index) * mWidth + column.index]; finer >= 0;) {
-    Grid const& grid = mGrids[finer];
+  for (int finer = mFiner[cell]; finer >= 0;) {
+    Grid const& grid = mParts.grids[finer];
     row = findCell(grid.rows, row.part);
     column = findCell(grid.columns[row.index], column.part);
     size /= Grid::SIDE;
@@ -222,6 +285,12 @@ Dir SkyTable::sample(Vector2 const& random, float& density) const {
     v += float(row.index) * size;
     density *= column.width * row.width * (Grid::SIDE * Grid::SIDE);
     finer = grid.finer[row.index][column.index];
+    if (grid.corners >= 0) {
+      Vector2 part{column.part, row.part};
+      density *= drawBetween(mParts.corners[grid.corners].get(column.index, row.index), part);
+      column.part = part.x;
+      row.part = part.y;
+    }
   }
   u = (u + column.part * size) / float(mWidth);
   v = (v + row.part * size) / float(mHeight);
@@ -233,10 +302,17 @@ float SkyTable::getDensity(Dir const& direction) const {
   Vector2 const place = getPlace(direction);
   float x = place.x * float(mWidth), y = place.y * float(mHeight);
   int column = std::min(int(x), mWidth - 1), row = std::min(int(y), mHeight - 1);
-  float density = getShare(&mColumns[size_t(row) * (mWidth + GROUP)], column) * getShare(mRows.data(), row) *
-                  float(mWidth) * float(mHeight);
-  for (int finer = mFiner[size_t(row) * mWidth + column]; finer >= 0;) {
-    Grid const& grid = mGrids[finer];
+  int const cell = row * mWidth + column;
+  float density =
+      (1 - mSunShare) * getShare(&mColumns[size_t(row) * (mWidth + GROUP)], column) * getShare(mRows.data(), row);
+  if (density == 0) {
+    auto const found = std::lower_bound(mSunCells.begin(), mSunCells.end(), cell);
+    if (found == mSunCells.end() || *found != cell) return 0;
+    density = mSunShare * getShare(mSunSums.data(), int(found - mSunCells.begin()));
+  }
+  density *= float(mWidth) * float(mHeight);
+  for (int finer = mFiner[cell]; finer >= 0;) {
+    Grid const& grid = mParts.grids[finer];
     constexpr int SIDE = Grid::SIDE;
     x = (x - float(column)) * SIDE;
     y = (y - float(row)) * SIDE;
@@ -244,6 +320,11 @@ float SkyTable::getDensity(Dir const& direction) const {
     row = std::clamp(int(y), 0, SIDE - 1);
     density *= getShare(grid.columns[row], column) * getShare(grid.rows, row) * (SIDE * SIDE);
     finer = grid.finer[row][column];
+    if (grid.corners >= 0) {
+      auto const corners = mParts.corners[grid.corners].get(column, row);
+      density *= std::lerp(std::lerp(corners[0], corners[1], x - float(column)),
+                           std::lerp(corners[2], corners[3], x - float(column)), y - float(row));
+    }
   }
   return density / getStretch(place.y);
 }

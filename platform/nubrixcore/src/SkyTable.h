@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <vector>
 
@@ -10,7 +11,8 @@
 namespace Kestal::Nubrix {
 
 // Where the light of an environment comes from, in cells of longitude and latitude, to draw directions by. Cells with
-// much of the light are divided until they are even: a sun of one pixel is found as surely as a lamp of its size.
+// much of the light are divided until they are even, and a sun in it has samples of its own: one of a single pixel is
+// found as surely as a lamp of its size.
 class SkyTable {
  public:
   // The light from a direction, averaged over so many radians. Asked on the scheduler's workers.
@@ -19,7 +21,8 @@ class SkyTable {
   int getColumnCount() const { return mWidth; }
   float getMean() const { return mMean; }
 
-  Dir sample(Vector2 const& random, float& density) const;  // per solid angle
+  // By a place and a choice between the sun and the rest. The density is per solid angle.
+  Dir sample(Pos const& numbers, float& density) const;
   float getDensity(Dir const&) const;
 
   static Dir getDirection(float u, float v);
@@ -30,14 +33,29 @@ class SkyTable {
     static constexpr int SIDE = 8;
     float rows[SIDE], columns[SIDE][SIDE];
     int finer[SIDE][SIDE];  // the grid of a part that is divided itself, or -1
+    int corners = -1;       // of the finest parts, between which the light changes evenly
+  };
+  struct Corners {
+    float light[Grid::SIDE + 1][Grid::SIDE + 1];
+    std::array<float, 4> get(int column, int row) const;  // of a part, 1 on average
+    float getMean(int column, int row) const;
+  };
+  struct Parts {
+    std::vector<Grid> grids;
+    std::vector<Corners> corners;
   };
   class Divider;
+
+  double separateSun();
 
   int mWidth = 0, mHeight = 0;
   std::vector<float> mColumns, mRows;              // running sums, each row and the whole from 0 to 1
   std::vector<uint16_t> mColumnGuides, mRowGuide;  // where to begin the search in them
   std::vector<int> mFiner;                         // by cell: its grid, or -1
-  std::vector<Grid> mGrids;
+  Parts mParts;
+  float mSunShare = 0;         // of all samples; the sums above are those of the rest
+  std::vector<int> mSunCells;  // in the order of the table
+  std::vector<float> mSunSums;
   float mMean = 0;
 };
 

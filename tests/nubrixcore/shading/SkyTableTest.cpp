@@ -38,7 +38,7 @@ TEST(SkyTableTest, FindsEverySun) {
     for (int i = 0; i < COUNT; ++i) {
       Sampler sampler(0, 1, {}, uint32_t(i));
       float density;
-      Dir const direction = table.sample(sampler.next2(), density);
+      Dir const direction = table.sample(sampler.next3(), density);
       disagreements += std::abs(table.getDensity(direction) / density - 1) > 0.01;
       double const light = sky.getLight(direction, 0) / density / (4 * M_PI);
       sum += light / COUNT;
