@@ -1,6 +1,7 @@
 #include "renderer/MeshCopies.h"
 
 #include <cstring>
+#include <mutex>
 
 #include "cinema/BaseTag.h"
 #include "cinema/NodeTypes.h"
@@ -62,9 +63,9 @@ bool MeshCopies::reuse(VolumeData& vd, ManualRayObject const& object, IGeometryG
   if (!points) return false;
   Original original;
   {
-    auto const originals = mOriginals.access();
-    auto const known = originals->find(points);
-    if (known == originals->end()) return false;
+    std::shared_lock const lock(mLock);
+    auto const known = mOriginals.find(points);
+    if (known == mOriginals.end()) return false;
     original = known->second;
   }
   if (!areAlike(ray, *original.ray)) return false;
@@ -81,7 +82,8 @@ void MeshCopies::remember(ManualRayObject const& object, IGeometryGroup const& g
   RayObject const& ray = *object.getRayObject();
   void const* const points = mIsAllowed && hasOneMaterial(assignments) ? findPoints(ray) : nullptr;
   if (!points || group.getObjectCount() != 1 || !group.getUserProperty(CustomGeometryGroupData::KEY)) return;
-  mOriginals.access()->try_emplace(points, Original{&ray, &group});
+  std::lock_guard const lock(mLock);
+  mOriginals.try_emplace(points, Original{&ray, &group});
 }
 
 }

@@ -2,7 +2,7 @@
 
 #include <unordered_map>
 
-#include "foundation/Guarded.h"
+#include "kestal/Locks.h"
 #include "renderer/ObjectPool.h"
 
 namespace Kestal::Nubrix {
@@ -22,7 +22,8 @@ class MeshCopies : public Noncopyable {
     IGeometryGroup const* group;
   };
   bool const mIsAllowed;
-  Guarded<std::unordered_map<void const*, Original>> mOriginals;  // by the arrays of their points
+  ReaderWriterLock mLock;                                // of the next: every object looks, few are remembered
+  std::unordered_map<void const*, Original> mOriginals;  // by the arrays of their points
 };
 
 }

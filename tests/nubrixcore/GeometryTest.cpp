@@ -297,10 +297,18 @@ TEST_F(PlacementTest, DisplacementMovesAndCutsTheSurface) {
   RenderElementData position;
   position.elementType = Variant<RenderElementType, int>(RenderElementType::WorldPosition);
   core->getFrameBuffer().addElement(position);
-  add(*core, makeSquare(), material);
+  auto const square = makeSquare();
+  add(*core, square, material);
   core->render();
   EXPECT_NEAR(read(*core, 0)(24, 16).g, 1, 1e-3f);                     // half of the way from 0 to 2
   EXPECT_EQ(core->getStats().getValue(StatId::UniquePrimitives), 32);  // sides of 1 split twice
+
+  // A small copy is split by its own size: not at all.
+  AffineTm small = makeOffset(2, 0, 1);
+  for (int i = 0; i < 3; ++i) small.m[i][i] = 0.25f;
+  add(*core, square, material, small);
+  core->render();
+  EXPECT_EQ(core->getStats().getValue(StatId::UniquePrimitives), 32 + 2);
 
   // A height that is no number moves nothing.
   displacement.maxLevel = NAN;

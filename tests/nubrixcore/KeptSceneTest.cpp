@@ -210,6 +210,14 @@ TEST_F(KeptSceneTest, RemovedThingsGiveTheirMemoryBack) {
 TEST_F(KeptSceneTest, EqualsAFreshSceneAfterRandomChanges) {
   things.resize(12);
   setSurroundings(*core);
+  // Copies at first, which share their shapes until one of them gets another
+  Random start(0);
+  EntityHolder<IGeometryObject> const shapes[] = {drawShape(start), drawShape(start), makeHair()};
+  for (int i = 0; i < things.size(); ++i) {
+    things[i] = {nullptr, shapes[i % 3], drawMaterial(start), {drawTransform(start)}, {}};
+    addTo(*core, things[i], uint64_t(i));
+  }
+  core->render();
   for (unsigned seed = 0; seed < 120; ++seed) {
     Random random(seed);
     bool const adds = seed < 6 || draw(random, 2);  // not both in one round: the order of the places would differ

@@ -317,14 +317,14 @@ class MeshDisplacer {
   SharedPtr<DisplacedMesh> mMesh;
 };
 
-using Meshes = std::unordered_multimap<GroupGeometry const*, KeptDisplacements::Mesh>;
+using Meshes = std::unordered_multimap<GroupStore const*, KeptDisplacements::Mesh>;
 
 template<class Test>
-Meshes::iterator findMesh(Meshes& meshes, GroupGeometry const* source, SceneInstance const& instance,
+Meshes::iterator findMesh(Meshes& meshes, SharedPtr<GroupGeometry> const& source, SceneInstance const& instance,
                           Test const& test) {
-  auto [first, last] = meshes.equal_range(source);
+  auto [first, last] = meshes.equal_range(instance.group);
   auto const at = std::find_if(first, last, [&](auto const& entry) {
-    return entry.second.materials == instance.materials && test(entry.second);
+    return entry.second.source == source && entry.second.materials == instance.materials && test(entry.second);
   });
   return at == last ? meshes.end() : at;
 }
@@ -359,9 +359,9 @@ void displaceGeometry(FrozenScene& scene, Scheduler& scheduler, std::atomic<bool
     SceneInstance const& instance = scene.instances[i];
     SharedPtr<GroupGeometry> const source =
         instance.geometry->undisplaced ? instance.geometry->undisplaced : instance.geometry;
-    auto mesh = findMesh(used, source.get(), instance, [](auto const&) { return true; });
+    auto mesh = findMesh(used, source, instance, [](auto const&) { return true; });
     if (mesh == used.end()) {
-      auto const last = findMesh(kept.meshes, source.get(), instance, [&](KeptDisplacements::Mesh const& former) {
+      auto const last = findMesh(kept.meshes, source, instance, [&](KeptDisplacements::Mesh const& former) {
         return former.instance == i && former.objectToWorld == instance.objectToWorld;
       });
       if (last == kept.meshes.end()) {
@@ -369,7 +369,7 @@ void displaceGeometry(FrozenScene& scene, Scheduler& scheduler, std::atomic<bool
         SharedPtr<GroupGeometry> const result = displace(scene, i, scheduler, cancelled);
         if (cancelled) return;
         result->undisplaced = source;
-        mesh = used.insert({source.get(), {source, result, instance.materials, i, instance.objectToWorld}});
+        mesh = used.insert({instance.group, {source, result, instance.materials, i, instance.objectToWorld}});
       } else
         mesh = used.insert(*last);
     }

@@ -17,7 +17,7 @@ struct KeptDisplacements {
   };
   CameraModel camera;  // this and the next: the meshes were made for them
   RenderSettings settings;
-  std::unordered_multimap<GroupGeometry const*, Mesh> meshes;  // by their source
+  std::unordered_multimap<GroupStore const*, Mesh> meshes;  // by their group: copies share the source
 
   void forget(std::vector<CompiledMaterial const*> const&);  // the meshes of materials that are no more
 };

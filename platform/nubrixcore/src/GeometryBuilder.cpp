@@ -6,6 +6,7 @@
 #include <tbb/parallel_for.h>
 #include <tbb/task_arena.h>
 
+#include <memory>
 #include <string_view>
 #include <thread>
 
@@ -362,32 +363,36 @@ void GeometryBuilder::buildGroup(GroupGeometry& group, int quality, bool isShare
   group.scene = std::exchange(guard.scene, nullptr);
 }
 
-static RTCGeometry createInstance(RTCDevice device, SceneInstance const& instance) {
-  RTCGeometry geometry = rtcNewGeometry(device, RTC_GEOMETRY_TYPE_INSTANCE);
-  rtcSetGeometryInstancedScene(geometry, instance.geometry->scene);
+namespace {
+
+struct Release {
+  void operator()(RTCGeometry geometry) const { rtcReleaseGeometry(geometry); }
+};
+using EmbreeGeometry = std::unique_ptr<RTCGeometryTy, Release>;
+
+// Null: nothing is in it.
+EmbreeGeometry createInstance(RTCDevice device, SceneInstance const& instance) {
+  if (!instance.geometry->bounds.isFinite()) return {};
+  EmbreeGeometry geometry(rtcNewGeometry(device, RTC_GEOMETRY_TYPE_INSTANCE));
+  rtcSetGeometryInstancedScene(geometry.get(), instance.geometry->scene);
   unsigned steps = unsigned(std::clamp(instance.motion.size(), 1, RTC_MAX_TIME_STEP_COUNT));
-  rtcSetGeometryTimeStepCount(geometry, steps);
+  rtcSetGeometryTimeStepCount(geometry.get(), steps);
   for (unsigned step = 0; step < steps; ++step) {
     AffineTm const objectToWorld = instance.getObjectToWorld(float(step) / float(std::max(steps, 2u) - 1));
-    rtcSetGeometryTransform(geometry, step, RTC_FORMAT_FLOAT3X4_ROW_MAJOR, objectToWorld.m);
+    rtcSetGeometryTransform(geometry.get(), step, RTC_FORMAT_FLOAT3X4_ROW_MAJOR, objectToWorld.m);
   }
+  rtcSetGeometryMask(geometry.get(), uint32_t(instance.mask));
+  rtcCommitGeometry(geometry.get());
   return geometry;
 }
 
-void GeometryBuilder::placeInstance(Geometry& geometry, SceneInstance const& instance, int place) const {
-  Geometry::Placement& placement = geometry.mPlacements[place];
-  if (std::exchange(placement.isInTree, false)) rtcDetachGeometry(geometry.mTopScene, place);
-  placement = {};
-  if (!instance.geometry->bounds.isFinite()) return;  // nothing in it
-  RTCGeometry embreeInstance = createInstance(mDevice->handle, instance);
-  rtcSetGeometryMask(embreeInstance, uint32_t(instance.mask));
-  rtcCommitGeometry(embreeInstance);
-  rtcAttachGeometryByID(geometry.mTopScene, embreeInstance, place);
-  rtcReleaseGeometry(embreeInstance);
-  placement.isInTree = true;
-  placement.mask = instance.mask;
-  for (auto const& row : instance.worldToObject.m)
-    placement.enlargement = std::max({placement.enlargement, std::abs(row[0]), std::abs(row[1]), std::abs(row[2])});
+float findEnlargement(AffineTm const& worldToObject) {
+  float enlargement = 0;
+  for (auto const& row : worldToObject.m)
+    enlargement = std::max({enlargement, std::abs(row[0]), std::abs(row[1]), std::abs(row[2])});
+  return enlargement;
+}
+
 }
 
 void GeometryBuilder::buildInstances(FrozenScene& scene, std::atomic<bool> const& cancelled) const {
@@ -403,12 +408,28 @@ void GeometryBuilder::buildInstances(FrozenScene& scene, std::atomic<bool> const
   std::sort(moved.begin(), moved.end());
   moved.erase(std::unique(moved.begin(), moved.end()), moved.end());
   geometry.mPlacements.resize(size_t(scene.instances.size()));
+  std::vector<EmbreeGeometry> shown(moved.size());
   tbb::parallel_for(tbb::blocked_range<size_t>(0, moved.size(), 256), [&](auto const& range) {
-    for (size_t i = range.begin(); i < range.end() && !cancelled; ++i)
-      placeInstance(geometry, scene.instances[moved[i]], moved[i]);
+    for (size_t i = range.begin(); i < range.end() && !cancelled; ++i) {
+      SceneInstance const& instance = scene.instances[moved[i]];
+      shown[i] = createInstance(mDevice->handle, instance);
+      Geometry::Placement& placement = geometry.mPlacements[moved[i]];
+      placement.enlargement = shown[i] ? findEnlargement(instance.worldToObject) : 0;
+      placement.mask = shown[i] ? instance.mask : RayMask::Opaque;
+    }
     checkDevice(mDevice->handle);  // each thread only learns of its own errors
   });
   if (cancelled) return;
+
+  // One after the other: threads would wait for each other here, and Embree keeps a list of every place left out.
+  for (size_t i = 0; i < moved.size(); ++i) {
+    bool& isInTree = geometry.mPlacements[moved[i]].isInTree;
+    if (isInTree) rtcDetachGeometry(geometry.mTopScene, moved[i]);
+    if (shown[i]) rtcAttachGeometryByID(geometry.mTopScene, shown[i].get(), moved[i]);
+    isInTree = bool(shown[i]);
+  }
+  shown.clear();
+  checkDevice(mDevice->handle);
 
   // Embree refuses rays with numbers beyond 1.8e18, also in an object's own space.
   float enlargement = 1;

@@ -27,7 +27,6 @@ class GeometryBuilder : public Noncopyable {
   void buildGroup(GroupGeometry&, int quality, bool isShared, std::atomic<bool> const& cancelled) const;
   void buildGroups(FrozenScene const&, std::atomic<bool> const& cancelled) const;
   void buildInstances(FrozenScene&, std::atomic<bool> const& cancelled) const;
-  void placeInstance(Geometry&, SceneInstance const&, int place) const;
 
   SharedPtr<Device> mDevice;
 };

@@ -200,16 +200,34 @@ void SceneStore::readGroups(int bvhQuality, std::atomic<bool> const& cancelled) 
     if (auto group = mGroups.find(id); group != mGroups.end()) groups.push_back(group->second.get());
   }
 
+  // Copies of an object have groups of their own, but one geometry: what is read for the first serves all.
+  std::unordered_map<IGeometryObject const*, GroupStore*> firsts;
+  auto const findModel = [&](GroupStore& group) {
+    bool const isCopy =
+        !group.mInstances.empty() && group.mObjects.size() == 1 && group.mObjects[0].getStrongCount() > 1;
+    return isCopy ? firsts.try_emplace(group.mObjects[0].get(), &group).first->second : &group;
+  };
+  std::vector<GroupStore*> models;
+  models.reserve(groups.size());
+  for (GroupStore* const group : groups) models.push_back(findModel(*group));
+
   // What was read before an interruption stays.
-  runOnWorkers(*Scheduler::getWorkerThreadScheduler(), int(groups.size()), 64, [&](int i) {
-    GroupStore& group = *groups[i];
-    if (cancelled || !std::exchange(group.mIsMarked, false)) return;
-    SharedPtr<GroupGeometry> geometry;
-    if (!group.mInstances.empty()) geometry = readGeometry(group, bvhQuality);
-    if (group.mGeometry == geometry) return;
-    group.mGeometry = std::move(geometry);
-    for (auto const& placement : group.mInstances) placement->markChanged();
-  });
+  auto const readAll = [&](bool ofCopies) {
+    runOnWorkers(*Scheduler::getWorkerThreadScheduler(), int(groups.size()), 64, [&](int i) {
+      GroupStore &group = *groups[i], &model = *models[i];
+      if (cancelled || (&group != &model) != ofCopies || !std::exchange(group.mIsMarked, false)) return;
+      SharedPtr<GroupGeometry> geometry;
+      if (ofCopies)
+        geometry = model.mGeometry;
+      else if (!group.mInstances.empty())
+        geometry = readGeometry(group, bvhQuality);
+      if (group.mGeometry == geometry) return;
+      group.mGeometry = std::move(geometry);
+      for (auto const& placement : group.mInstances) placement->markChanged();
+    });
+  };
+  readAll(false);
+  if (!firsts.empty()) readAll(true);
   for (GroupStore* group : groups) {
     if (cancelled) return;
     findPlaces(*group);

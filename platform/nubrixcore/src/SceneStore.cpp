@@ -130,7 +130,9 @@ IGeometryGroup* SceneStore::createGeometryGroup() {
   if (Testing::takeFault(Testing::Fault::CreateGroup)) return nullptr;
   std::lock_guard guard(mLock);
   uint64_t id = mNextGroupId++;
-  return (mGroups[id] = makeAutoPtr<GroupStore>(*this, id)).get();
+  GroupStore& group = *(mGroups[id] = makeAutoPtr<GroupStore>(*this, id));
+  group.markChanged();  // here, where no others wait to do the same
+  return &group;
 }
 
 void SceneStore::removeGeometryGroup(IGeometryGroup* group) {
