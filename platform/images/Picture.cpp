@@ -5,6 +5,7 @@
 
 #include "images/src/Decoder.h"
 #include "images/src/ExrHeader.h"
+#include "images/src/PngRows.h"
 
 namespace Images {
 namespace {
@@ -47,6 +48,13 @@ bool canHold(uint64_t fileSize, OIIO::ImageSpec const& spec) {
   return spec.image_bytes(true) <= std::max(ALWAYS_FINE, fileSize * BEST_PACKING);
 }
 
+// The pixels of a PNG file, unless only the library can unpack them
+std::unique_ptr<PngRows> unpackPng(std::string const& name, fs::IOProxy* content, OIIO::ImageSpec const& spec) {
+  if (content) return PngRows::unpack(*content, spec);
+  fs::IOFile file(name, fs::IOProxy::Read);
+  return file.opened() ? PngRows::unpack(file, spec) : nullptr;
+}
+
 // The first line: the library repeats itself in further ones.
 std::string getReason(std::string const& text) {
   std::string const first = text.substr(0, text.find('\n'));
@@ -55,7 +63,7 @@ std::string getReason(std::string const& text) {
 
 }
 
-Picture::Picture(std::string const& name, fs::IOProxy* content) {
+Picture::Picture(std::string const& name, fs::IOProxy* content) : mName(name) {
   try {
     open(name, content);
   } catch (...) { takeProblem(); }
@@ -96,6 +104,9 @@ void Picture::open(std::string const& name, fs::IOProxy* content) {
   if (content && !(mInput->supports("ioproxy") && mInput->set_ioproxy(content)))
     throw Damaged("it can be read from files only");
 
+  mContent = content;
+  mIsPng = format->library == "png"sv;
+
   // Is the header possible?
   OIIO::ImageSpec settings, spec;
   settings["oiio:UnassociatedAlpha"] = 1;
@@ -107,9 +118,26 @@ void Picture::open(std::string const& name, fs::IOProxy* content) {
                   " pixels");
 }
 
+// As the library reads them. The progress may end it.
+bool Picture::readPng(int firstChannel, int endChannel, OIIO::TypeDesc type, void* pixels, OIIO::stride_t stride,
+                      OIIO::ProgressCallback progress, void* progressData) {
+  constexpr int BETWEEN_REPORTS = 64;
+  OIIO::ImageSpec const& spec = getSpec();
+  auto* to = static_cast<uint8_t*>(pixels);
+  for (int y = 0; y < spec.height; ++y, to += stride * spec.width) {
+    if (progress && y % BETWEEN_REPORTS == 0 && progress(progressData, float(y) / float(spec.height))) break;
+    OIIO::convert_image(endChannel - firstChannel, spec.width, 1, 1, mPng->get(y) + firstChannel, spec.format,
+                        spec.nchannels, OIIO::AutoStride, OIIO::AutoStride, to, type, stride, OIIO::AutoStride,
+                        OIIO::AutoStride);
+  }
+  return true;
+}
+
 bool Picture::read(int firstChannel, int endChannel, OIIO::TypeDesc type, void* pixels, OIIO::stride_t stride,
                    OIIO::ProgressCallback progress, void* progressData) {
   try {
+    if (mIsPng && !mPng) mPng = unpackPng(mName, mContent, getSpec());
+    if (mPng) return readPng(firstChannel, endChannel, type, pixels, stride, progress, progressData);
     if (mInput->read_image(0, 0, firstChannel, endChannel, type, pixels, stride, OIIO::AutoStride, OIIO::AutoStride,
                            progress, progressData))
       return true;

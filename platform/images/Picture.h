@@ -9,6 +9,8 @@
 
 namespace Images {
 
+class PngRows;
+
 // A picture that is read. It may come from anywhere, and what is in it is its sender's choice: so only the formats that
 // are in use are read, each file by the reader that its first bytes name, and only by readers that hold against damaged
 // and malicious ones. Those are the image library's for PNG, JPEG, TIFF, OpenEXR and Radiance HDR, our own for BMP,
@@ -33,11 +35,17 @@ class Picture {
  private:
   void open(std::string const& name, OIIO::Filesystem::IOProxy* content);
   void takeProblem();  // from what is being thrown
+  bool readPng(int firstChannel, int endChannel, OIIO::TypeDesc, void* pixels, OIIO::stride_t stride,
+               OIIO::ProgressCallback, void* progressData);
 
+  std::string const mName;
   std::string mProblem;
   std::vector<char> mBytes;  // of a picture whose reader wants them all at once
   std::unique_ptr<OIIO::Filesystem::IOProxy> mMemory;
+  OIIO::Filesystem::IOProxy* mContent = nullptr;  // null: the file of this name
   std::unique_ptr<OIIO::ImageInput> mInput;
+  bool mIsPng = false;
+  std::unique_ptr<PngRows> mPng;
 };
 
 }

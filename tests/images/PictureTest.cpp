@@ -113,6 +113,32 @@ TEST_F(PictureTest, OurOwnReadersKnowTheWaysInWhichPixelsArePacked) {
   }
 }
 
+TEST_F(PictureTest, PngFilesShowWhatWasSavedWhateverTheirFilterExpects) {
+  constexpr int WIDTH = 37, HEIGHT = 20;
+  std::mt19937 random(7);
+  for (int channels = 1; channels <= 4; ++channels)
+    for (int filter : {8, 16, 32, 64, 128, 248}) {
+      SCOPED_TRACE(std::to_string(channels) + " channels, filter " + std::to_string(filter));
+      std::vector<uint8_t> saved(size_t(WIDTH * HEIGHT * channels)), alpha;
+      for (size_t i = 0; i < saved.size(); ++i) saved[i] = uint8_t(i * 3 + random() % 40 + (random() % 8 ? 0 : 128));
+      for (size_t i = size_t(channels) - 1; i < saved.size(); i += size_t(channels)) alpha.push_back(saved[i]);
+
+      std::string const name = folder / "a.png";
+      OIIO::ImageSpec spec(WIDTH, HEIGHT, channels, OIIO::TypeDesc::UINT8);
+      spec["png:filter"] = filter;
+      spec["oiio:UnassociatedAlpha"] = 1;
+      auto const output = OIIO::ImageOutput::create(name);
+      ASSERT_TRUE(output->open(name, spec) && output->write_image(spec.format, saved.data()) && output->close());
+
+      Picture picture(name);
+      std::vector<uint8_t> all(saved.size()), last(alpha.size());
+      EXPECT_TRUE(picture.read(0, channels, spec.format, all.data(), channels));
+      EXPECT_EQ(all, saved);
+      EXPECT_TRUE(picture.read(channels - 1, channels, spec.format, last.data(), 1));
+      EXPECT_EQ(last, alpha);
+    }
+}
+
 // A name says nothing: whoever sends a picture chooses it.
 TEST_F(PictureTest, OtherFilesAreRefusedAtOnce) {
   struct Case {
