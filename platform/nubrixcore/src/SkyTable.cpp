@@ -230,22 +230,24 @@ void SkyTable::build(int columns, Look const& look, Scheduler& scheduler, std::a
 // Takes a sun's cells out of the table, when there is one. Drawn together with the sky, now more and now fewer samples
 // would meet it: that is most of the noise where it shines. Answers their light.
 double SkyTable::separateSun() {
-  constexpr float BRIGHT = 1000, MUCH = 0.05f;  // times the sky's mean; part of all light
+  constexpr float SUN = 1000, EDGE = 30;  // times the sky's mean
   mSunCells.clear();
   mSunSums.clear();
   mSunShare = 0;
   double sun = 0, total = 0;
+  bool isFound = false;
   for (int row = 0; row < mHeight; ++row) {
-    float const bright = BRIGHT * mMean * getStretch((float(row) + 0.5f) / float(mHeight));
+    float const mean = mMean * getStretch((float(row) + 0.5f) / float(mHeight));
     for (int column = 0; column < mWidth; ++column) {
       float const light = mColumns[size_t(row) * (mWidth + GROUP) + column];
       total += light;
-      if (!(mMean > 0) || light <= bright) continue;
+      if (!(mMean > 0) || light <= EDGE * mean) continue;
+      isFound |= light > SUN * mean;
       mSunCells.push_back(row * mWidth + column);
       mSunSums.push_back(float(sun += light));
     }
   }
-  if (!(sun > total * MUCH)) return mSunCells.clear(), 0;
+  if (!isFound) return 0;
   mSunShare = getEvenShare(float(sun), float(total - sun), true);
   for (float& sum : mSunSums) sum /= float(sun);
   for (int const cell : mSunCells) mColumns[size_t(cell / mWidth) * (mWidth + GROUP) + cell % mWidth] = 0;

@@ -32,21 +32,24 @@ TEST(SkyTableTest, FindsEverySun) {
     SkyTable table;
     table.build(
         512, [&sky](Dir const& d, float width) { return sky.getLight(d, width); }, scheduler, cancelled);
-    constexpr int COUNT = 20000;
-    double sum = 0, squares = 0;
+    constexpr int PIXELS = 1000, SAMPLES = 16, COUNT = PIXELS * SAMPLES;
+    double sum = 0, squares = 0;  // of the pixels, which see the sun alone
     int disagreements = 0;
-    for (int i = 0; i < COUNT; ++i) {
-      Sampler sampler(0, 1, {}, uint32_t(i));
-      float density;
-      Dir const direction = table.sample(sampler.next3(), density);
-      disagreements += std::abs(table.getDensity(direction) / density - 1) > 0.01;
-      double const light = sky.getLight(direction, 0) / density / (4 * M_PI);
-      sum += light / COUNT;
-      squares += light * light / COUNT;
+    for (int i = 0; i < PIXELS; ++i) {
+      double pixel = 0;
+      for (int sample = 0; sample < SAMPLES; ++sample) {
+        Sampler sampler(1, 1, {i, 0}, uint32_t(sample));
+        float density;
+        Dir const direction = table.sample(sampler.next3(), density);
+        disagreements += std::abs(table.getDensity(direction) / density - 1) > 0.01;
+        pixel += (sky.getLight(direction, 0) - 1) / density / (4 * M_PI) / SAMPLES;
+      }
+      sum += pixel / PIXELS;
+      squares += pixel * pixel / PIXELS;
     }
     EXPECT_LT(disagreements, COUNT / 100) << name << ": only where rounding takes a direction to the next cell";
-    EXPECT_NEAR(sum, 10, 0.2) << name;
-    EXPECT_LT(std::sqrt(squares / (sum * sum) - 1), 0.6) << name << ", noise";
+    EXPECT_NEAR(sum, 9, 0.2) << name;
+    EXPECT_LT(std::sqrt(squares / (sum * sum) - 1), 0.04) << name << ", noise";
   }
 }
 
