@@ -16,18 +16,22 @@ Rgb getDarker(Rgb const& a, Rgb const& b) { return {std::min(a.r, b.r), std::min
 
 struct SunLight {
   Dir direction;
-  float cosine = 1;  // of the disc's half angle
+  float width = 0;  // of the disc: 1 - the cosine of its half angle, which small suns need exactly
   Rgb radiance;
   bool hasDarkLimb = false, makesCaustics = true, isVisible[4] = {};
   ExcludedNodes excluded;
   LightGroups groups = 0;
   float irradiance = 0;
 
-  float getSolidAngle() const { return 2 * PI * (1 - cosine); }
+  float getSolidAngle() const { return 2 * PI * width; }
+  // Of a direction on the disc: 0 in the middle, 1 at the rim.
+  float getPlace(Dir const& d) const {
+    Dir const aside = d - direction;
+    return dot(aside, aside) / (2 * width);
+  }
   Rgb getRadiance(Dir const& d) const {
     if (!hasDarkLimb) return radiance;
-    float r = std::clamp((1 - dot(d, direction)) / (1 - cosine), 0.f, 1.f);
-    return radiance * ((0.4f + 0.6f * std::sqrt(1 - r)) / 0.8f);
+    return radiance * ((0.4f + 0.6f * std::sqrt(std::max(1 - getPlace(d), 0.f))) / 0.8f);
   }
 };
 SunLight makeSun(Sun const& sun, LightGroups groups) {
@@ -35,7 +39,8 @@ SunLight makeSun(Sun const& sun, LightGroups groups) {
   SunLight light;
   float size = sun.sizeMultiplier.get();
   light.direction = Microfacet::normalized(sun.dirToSun.get());
-  light.cosine = std::cos(HALF_ANGLE * size);
+  float const sine = std::sin(HALF_ANGLE * size / 2);
+  light.width = 2 * sine * sine;
   bool isWhite = sun.colorMode.get() == Sun::ColorMode::constantWhite;
   light.radiance = (isWhite ? sun.colorMultiplier.get() : SkyMap::getTotalSunFlux(sun, 1000) * (1 / 121.f)) *
                    (RADIANCE / (size * size));
@@ -163,10 +168,9 @@ LightSample Lights::sample(Pos const& point, OpaqueHandle const& receiver, Camer
     if (index < int(s.suns.size())) {
       SunLight const& sun = s.suns[index];
       if (!sun.excluded.accepts(receiver.pointer)) return result;
-      float cosine = 1 - random.x * (1 - sun.cosine), sine = std::sqrt(std::max(1 - cosine * cosine, 0.f));
-      float angle = 2 * PI * random.y;
+      float const width = random.x * sun.width, sine = std::sqrt(width * (2 - width)), angle = 2 * PI * random.y;
       result.direction =
-          Microfacet::Frame(sun.direction).toWorld({sine * std::cos(angle), sine * std::sin(angle), cosine});
+          Microfacet::Frame(sun.direction).toWorld({sine * std::cos(angle), sine * std::sin(angle), 1 - width});
       result.radiance = sun.getRadiance(result.direction);
       result.density = probability / sun.getSolidAngle();
       result.groups = sun.groups;
@@ -250,7 +254,7 @@ void Lights::getBackground(Pos const& origin, Dir const& up, OpaqueHandle const&
   share = s.farShares.begin();
   for (SunLight const& sun : s.suns) {
     float const probability = farShare * *share++;
-    if (dot(sun.direction, ray.direction) < sun.cosine || !sun.isVisible[int(type)]) continue;
+    if (!(sun.getPlace(ray.direction) <= 1) || !sun.isVisible[int(type)]) continue;
     if (type != RayType::direct && !sun.excluded.accepts(receiver.pointer)) continue;
     hits.add({sun.getRadiance(ray.direction), probability / sun.getSolidAngle(), sun.groups, false, sun.makesCaustics});
   }

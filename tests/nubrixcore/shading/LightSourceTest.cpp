@@ -20,8 +20,9 @@ class LightSourceTest : public CoreTest {
     core->render();
     return getMean(read(*core));
   }
-  void addSun(Rgb const& color = {1, 1, 1}) {
+  void addSun(Rgb const& color = {1, 1, 1}, float size = 1) {
     Sun sun;
+    sun.sizeMultiplier = size;
     sun.colorMode = Sun::ColorMode::constantWhite;
     sun.dirToSun = Dir(0, 1, 0);
     sun.colorMultiplier = color;
@@ -38,8 +39,10 @@ class LightSourceTest : public CoreTest {
 
 TEST_F(LightSourceTest, SunHasItsIrradiance) {
   addFloor();
-  addSun();
-  EXPECT_NEAR(render().g, SUNLIT, SUNLIT * 0.01f);
+  for (float const size : {1.f, 0.02f, 20.f}) {
+    addSun({1, 1, 1}, size);
+    EXPECT_NEAR(render().g, SUNLIT, SUNLIT * 0.01f) << size;
+  }
 }
 
 TEST_F(LightSourceTest, LightThatIsNoNumberLeavesTheOthersAlone) {
