@@ -250,11 +250,12 @@ Bool ReadWholeFile(Filename const& name, std::vector<UChar>& bytes) {
 }
 
 Bool IsWrittenInPlace(Filename const& name) {
+  if (name.mMemory) return true;  // as for every node of a document that is saved: no disk is asked
   std::string const path = name.GetString().ToUtf8();
+  if (IsInMemory(path)) return true;
   std::error_code error;
   fs::file_status const status = fs::status(path, error);
-  return name.mMemory || IsInMemory(path) ||
-         (fs::exists(status) && !fs::is_regular_file(status) && !fs::is_directory(status));
+  return fs::exists(status) && !fs::is_regular_file(status) && !fs::is_directory(status);
 }
 
 Bool WriteWholeFile(Filename const& name, void const* bytes, Int64 count) {
