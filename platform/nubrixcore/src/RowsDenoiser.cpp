@@ -72,7 +72,9 @@ void RowsDenoiser::run(Scheduler& scheduler, std::atomic<bool> const& cancelled,
   forRows(MARGIN - 2, [&](int y) { measureRoughness(y); });
   forRows(MARGIN - 3, [&](int y) {
     averageRow(NOISE + 1, 2, NOISE, y);
-    if (y >= mFirst - MARGIN + 6 && y < mEnd + MARGIN - 6) addCommonNoise(y);
+    if (y < mFirst - MARGIN + 6 || y >= mEnd + MARGIN - 6) return;
+    addCommonNoise(y);
+    for (int half = 0; half < 2; ++half) averageRow(ODD_LIGHT + half, MEAN_REACH, ODD_MEAN + half, y);
   });
 
   forTiles(LAST_REACH + 2 + mReach, 2, [&](int x, int y) { explainTile(x, y); });
@@ -83,7 +85,7 @@ void RowsDenoiser::run(Scheduler& scheduler, std::atomic<bool> const& cancelled,
 
 // Black things shine, too: what they mirror must not count for ever so much.
 float RowsDenoiser::getDivisor(int channel, int x, int y) const {
-  constexpr float BLACK = 0.02f;
+  constexpr float BLACK = 0.04f;
   int const side = MARGIN - 6;  // beyond, only some few pixels are looked at
   x = std::clamp(x, -side, mLayout.size.x + side - 1);
   y = std::clamp(y, mFirst - side, mEnd + side - 1);
@@ -134,23 +136,27 @@ void RowsDenoiser::findHighlights(int y) {
     float factor;
   };
   for (int x = -MARGIN; x < mLayout.size.x + MARGIN; ++x)
-    for (auto const [side, factor] : {Ring{3, 10}, Ring{6, 30}, Ring{12, 100}}) {
-      constexpr int EACH = 6, AROUND = 4 * EACH;
-      constexpr float MOST = 0.8f;
-      float const limit = getLight(x, y) / factor;
-      float around[AROUND];
-      int count = 0, darkCount = 0;
-      for (int i = -side; i < side; i += side / (EACH / 2))
-        for (float const light : {getLight(x + i, y - side), getLight(x + side, y + i), getLight(x - i, y + side),
-                                  getLight(x - side, y - i)}) {
-          around[count++] = light;
-          darkCount += light < limit;
-        }
-      if (darkCount <= AROUND * MOST) continue;
-      std::nth_element(around, around + AROUND / 2, around + AROUND);
-      getRow(HIGHLIGHT, y)[x] = std::max(around[AROUND / 2], std::numeric_limits<float>::min());
-      break;
+    for (auto const [side, factor] : {Ring{3, 10}, Ring{6, 30}, Ring{12, 100}})
+      if (float const around = getDarkness(x, y, side, getLight(x, y) / factor); around > 0) {
+        getRow(HIGHLIGHT, y)[x] = around;
+        break;
+      }
+}
+
+// How bright a square around a pixel is; 0 unless nearly all of it is darker than the limit.
+float RowsDenoiser::getDarkness(int x, int y, int side, float limit) const {
+  constexpr int EACH = 6, AROUND = 4 * EACH, MOST_BRIGHT = 4;
+  float around[AROUND];
+  int count = 0, brightCount = 0;
+  for (int i = -side; i < side; i += side / (EACH / 2))
+    for (float const light :
+         {getLight(x + i, y - side), getLight(x + side, y + i), getLight(x - i, y + side), getLight(x - side, y - i)}) {
+      around[count++] = light;
+      brightCount += light >= limit;
+      if (brightCount > MOST_BRIGHT) return 0;
     }
+  std::nth_element(around, around + AROUND / 2, around + AROUND);
+  return std::max(around[AROUND / 2], std::numeric_limits<float>::min());
 }
 
 float RowsDenoiser::getLight(int x, int y) const {
@@ -180,14 +186,49 @@ void RowsDenoiser::keepHighlights(int y) {
   }
 }
 
+// Coloured fireflies, as of dispersed light, hardly show in the brightness, by which the halves are known. So a single
+// channel that is far brighter than around is limited, unless both halves are equally bright.
+void RowsDenoiser::limitColor(int x, int y, float (&color)[3], float (&lights)[2]) const {
+  constexpr float FIREFLY = 2, DOUBT = 4, LEAST_REST = 0.3f;
+  constexpr float BRIGHTNESS[] = {0.2126f, 0.7152f, 0.0722f};
+  float const light = getLight(x, y), apart = std::abs(lights[0] - lights[1]) / 2;
+  if (apart == 0) return;
+  int brightest = -1;
+  float share = 0;  // of it that is too much
+  for (int c = 0; c < 3; ++c) {
+    auto const getValue = [&](int column, int row) {
+      return getRow(COLOR + c, row)[column] * getLight(column, row) / getDivisor(c, column, row);
+    };
+    float const own = getValue(x, y);
+    float most = 0;
+    for (int i = 0; i < 9 && most < own; ++i)  // samples reach into the next pixels, not into those behind
+      if (i != 4) most = std::max(most, FIREFLY * getValue(x + 2 * (i % 3 - 1), y + 2 * (i / 3 - 1)));
+    if (most >= own) continue;
+    if (brightest >= 0) return;
+    brightest = c;
+    share = 1 - most / own;
+  }
+  if (brightest < 0) return;
+
+  float const part = BRIGHTNESS[brightest] * color[brightest];  // of the pixel's brightness
+  float const tooMuch = std::min(part * share, DOUBT * apart / light), rest = 1 - tooMuch;
+  if (rest < LEAST_REST) return;  // then its brightness shows it
+  color[brightest] *= 1 - tooMuch / part;
+  for (float& channel : color) channel /= rest;
+  float& brighter = lights[lights[0] < lights[1]];
+  brighter = std::max(brighter - 2 * light * tooMuch, 0.f);
+}
+
 // Light that only one half of the samples shows is far brighter than the truth.
 void RowsDenoiser::limitRow(int y) {
   constexpr float PLACE_SCALE = 0.1f, FIREFLY = 2;
-  for (int x = 1 - MARGIN; x < mLayout.size.x + MARGIN - 1; ++x) {
+  for (int x = 2 - MARGIN; x < mLayout.size.x + MARGIN - 2; ++x) {
     Known& known = mKnown[getPlace(x, y)];
     Sum& sum = mSums[getPlace(x, y)];
     float const odd = getRow(ODD_LIGHT, y)[x], even = getRow(EVEN_LIGHT, y)[x], kept = getRow(KEPT, y)[x];
-    float lights[] = {odd, even};
+    float const own[] = {getRow(COLOR, y)[x], getRow(COLOR + 1, y)[x], getRow(COLOR + 2, y)[x]};
+    float color[] = {own[0], own[1], own[2]}, lights[] = {odd, even};
+    if (kept == 0 && mRemovesFireflies) limitColor(x, y, color, lights);
     for (int half = 0; half < 2; ++half) {
       float brightest = 0;
       for (int row = y - 1; row <= y + 1; ++row) {
@@ -199,20 +240,19 @@ void RowsDenoiser::limitRow(int y) {
       else if (mRemovesFireflies)
         lights[half] = std::min(lights[half], FIREFLY * brightest);
     }
-    known.elementShare = odd + even > 0 ? (lights[0] + lights[1]) / (odd + even) : 1;
 
     float difference = 0, mean = 0;
     for (int c = 0; c < 3; ++c) {
-      float const color = getRow(COLOR + c, y)[x] / getDivisor(c, x, y);
+      float const light = color[c] / getDivisor(c, x, y);
       for (int half = 0; half < 2; ++half) {
-        getRow((half ? EVEN : ODD) + c, y)[x] = color * lights[half];
-        known.colors[half][c] = known.isRendered * color * lights[half];
+        getRow((half ? EVEN : ODD) + c, y)[x] = light * lights[half];
+        known.colors[half][c] = known.isRendered * light * lights[half];
         sum.colors[half][c] = OWN_WEIGHT * known.colors[half][c];  // pixels like no other keep their own
       }
-      difference += square(color * (lights[0] - lights[1]));
-      mean += square(color * lights[0]);
+      difference += square(light * (lights[0] - lights[1]));
+      mean += square(light * lights[0]);
     }
-    for (auto& color : sum.colors) color[3] = OWN_WEIGHT;
+    for (auto& ofHalf : sum.colors) ofHalf[3] = OWN_WEIGHT;
     float& noise = getRow(NOISE + 1, y)[x];
     noise = noise > 0 ? mean : difference / 2;
 
@@ -221,18 +261,22 @@ void RowsDenoiser::limitRow(int y) {
     for (int c = 0; c < 3; ++c) known.causes[1 + c] = getRow(SMOOTH_NORMAL + c, y)[x];
     known.causes[4] = float(x) * PLACE_SCALE;
     known.causes[5] = float(y) * PLACE_SCALE;
-    if (known.isRendered > 0) prepareElements(x, y);
+    if (known.isRendered == 0 || mElements.empty()) continue;
+    float shares[3];
+    for (int c = 0; c < 3; ++c)
+      shares[c] = own[c] * (odd + even) > 0 ? color[c] * (lights[0] + lights[1]) / (own[c] * (odd + even)) : 1;
+    prepareElements(x, y, shares);
   }
 }
 
-// They have no halves of their own.
-void RowsDenoiser::prepareElements(int x, int y) {
+// They have no halves of their own; of each channel they keep the share that the picture keeps.
+void RowsDenoiser::prepareElements(int x, int y, float const (&shares)[3]) {
   int64_t const place = getPlace(x, y) * mElementFloats;
   for (int i = 0; i < mElements.size(); ++i) {
     Float4 const& sum = (*mLayout.elements[mElements[i]].plane)[int64_t(y) * mLayout.size.x + x];
     if (!(sum[3] > 0)) continue;
     for (int c = 0; c < 3; ++c) {
-      float const color = sum[c] / sum[3] * mKnown[getPlace(x, y)].elementShare / getDivisor(c, x, y);
+      float const color = sum[c] / sum[3] * shares[c] / getDivisor(c, x, y);
       mElementColors[place + 3 * i + c] = color;
       mElementSums[place + 3 * i + c] = OWN_WEIGHT * color;
     }
@@ -251,20 +295,29 @@ void RowsDenoiser::measureRoughness(int y) {
       roughness[x] += square(get(x, y) / 2 - around / 8);
     }
   }
+  // The halves' light without the albedo; its noise is that of a channel.
+  for (int half = 0; half < 2; ++half)
+    for (int x = 2 - MARGIN; x < mLayout.size.x + MARGIN - 2; ++x) {
+      float sum = 0;
+      for (int c = 0; c < 3; ++c) sum += getRow((half ? EVEN : ODD) + c, y)[x];
+      getRow(ODD_LIGHT + half, y)[x] = sum / std::sqrt(3.f);
+    }
 }
 
-// Samples that are spread evenly may err alike in both halves. Such noise is everywhere around, edges are not.
+// Samples that are spread evenly may err alike in both halves. Such noise is everywhere around, edges are not. Fine
+// patterns are, too, but where the halves agree so well, nothing is noise.
 void RowsDenoiser::addCommonNoise(int y) {
   constexpr int REACH = 4, COUNT = (REACH + 1) * (REACH + 1);
   constexpr float OF_MIDDLE = 3;  // their mean is larger than the one in the middle of them
-  for (int x = 6 - MARGIN; x < mLayout.size.x + MARGIN - 6; ++x) {
+  constexpr float MOST = 8;       // times what the halves differ
+  for (int x = 6 - MARGIN; x < mLayout.size.x + MARGIN - 6; x += 2) {  // it changes slowly
     float around[COUNT];
     int count = 0;
     for (int row = y - REACH; row <= y + REACH; row += 2)
       for (int column = x - REACH; column <= x + REACH; column += 2) around[count++] = getRow(ROUGHNESS, row)[column];
     std::nth_element(around, around + COUNT / 2, around + COUNT);
-    float& noise = getRow(NOISE, y)[x];
-    noise = std::max(noise, OF_MIDDLE * around[COUNT / 2]);
+    float* const noise = getRow(NOISE, y) + x;
+    for (int i = 0; i < 2; ++i) noise[i] = std::max(noise[i], std::min(OF_MIDDLE * around[COUNT / 2], MOST * noise[i]));
   }
 }
 

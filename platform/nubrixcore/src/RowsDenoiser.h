@@ -21,7 +21,7 @@ class RowsDenoiser {
 
  private:
   static constexpr int MARGIN = 32, WIDTH = 64, HEIGHT = 24;  // the last two: of the tiles that are smoothed at once
-  static constexpr int MOST_REACH = 10, LAST_REACH = 4, STEP = 2;
+  static constexpr int MOST_REACH = 10, LAST_REACH = 4, MEAN_REACH = 3, STEP = 2;
   static constexpr float OWN_WEIGHT = 1.2f, LEAST_WEIGHT = 1e-3f;
 
   // What is known of each pixel, in planes. Colours, albedo and normals have three; noise, the variance, has two: of
@@ -36,7 +36,8 @@ class RowsDenoiser {
     NORMAL_NOISE = 16,
     SMOOTH_ALBEDO = 18,
     SMOOTH_NORMAL = 21,
-    COLOR = 24,  // for a light of 1; in the end the result
+    COLOR = 24,        // for a light of 1; in the end the result
+    ODD_MEAN = COLOR,  // meanwhile the mean brightness around, of each half
     ODD_LIGHT = 27,
     EVEN_LIGHT,
     HIGHLIGHT,  // brightness around it; 0: it is none
@@ -49,8 +50,8 @@ class RowsDenoiser {
     static constexpr int CAUSES = 6;
     float causes[CAUSES];  // brightness of the albedo, normal, place
     float isRendered;      // 1, or 0
-    float elementShare;    // of the elements' colours, when the picture's light was limited
-    float colors[2][4];    // the last is unused
+    float unused;
+    float colors[2][4];  // the last is unused
   };
   struct Sum {
     float colors[2][4];  // the last is their weight
@@ -58,6 +59,16 @@ class RowsDenoiser {
   using Tile = float[HEIGHT][WIDTH];
   struct Guide {
     int colors, noise;
+  };
+  // Pixels around one that are like it.
+  struct Neighbours {
+    static constexpr int MOST = (2 * MOST_REACH + 1) * (2 * MOST_REACH + 1);
+    struct Neighbour {
+      int64_t place;
+      float weight;
+    } all[MOST + 1];
+    int count = 0;
+    void find(float const* weights, int reach, int64_t centre, int columns);
   };
   // Of the pixels around one, for explaining their colours by least squares.
   struct Causes {
@@ -77,10 +88,12 @@ class RowsDenoiser {
   void prepareRow(int y);
   void prepareGuides(int x, int y, int64_t pixel, SampleSums const&);
   void findHighlights(int y);
+  float getDarkness(int x, int y, int side, float limit) const;
   float getLight(int x, int y) const;
   void keepHighlights(int y);
+  void limitColor(int x, int y, float (&color)[3], float (&lights)[2]) const;
   void limitRow(int y);
-  void prepareElements(int x, int y);
+  void prepareElements(int x, int y, float const (&shares)[3]);
   void measureRoughness(int y);
   void addCommonNoise(int y);
   void averageRow(int from, int reach, int to, int y);
@@ -89,13 +102,14 @@ class RowsDenoiser {
   template<int PATCH, int COUNT>
   void compare(int left, int top, int dx, int dy, Guide const (&guides)[COUNT], float tolerance, int step,
                Tile& weights) const;
+  void weighMeans(int left, int top, int dx, int dy, int half, Tile& weights) const;
   template<int COUNT>
   void addTile(int left, int top, int dx, int dy, int plane, Tile const& weights, Tile& total,
                Tile (&sums)[COUNT]) const;
   void smoothGuides(int left, int top);
   void explainTile(int left, int top);
-  void explain(int x, int y, int half, float* weights);
-  void explainElements(int x, int y, float const* weights, Causes const&);
+  void explain(int x, int y, int half, float const* weights);
+  void explainElements(Known const& centre, Neighbours const&, Causes const&);
   void collectRow(int y);
   void smoothRest(int left, int top, DenoisedImages& out) const;
   void addKept(int x, int y, DenoisedImages& out) const;

@@ -1,3 +1,4 @@
+#include <cstring>
 #include <vector>
 
 #include "nubrixcore/src/RowsDenoiser.h"
@@ -8,10 +9,19 @@ namespace {
 
 constexpr int CAUSES = 6;
 
-inline float square(float x) { return x * x; }
+constexpr float square(float x) { return x * x; }
 inline float sumSquares(float const* const (&a)[3], float const* const (&b)[3], int x) {
   return square(a[0][x] - b[0][x]) + square(a[1][x] - b[1][x]) + square(a[2][x] - b[2][x]);
 }
+
+// GCC finds too few of them by itself where they lie in records.
+using Four = float __attribute__((vector_size(16)));
+inline Four load(float const* from) {
+  Four result;
+  std::memcpy(&result, from, sizeof result);
+  return result;
+}
+inline void store(Four const& values, float* to) { std::memcpy(to, &values, sizeof values); }
 
 // By Cholesky's factors; the diagonal holds their reciprocals.
 void factorize(float (&matrix)[CAUSES][CAUSES]) {
@@ -24,7 +34,7 @@ void factorize(float (&matrix)[CAUSES][CAUSES]) {
 }
 
 // The answers take the place of the right sides.
-template<int COUNT> void solve(float const (&factors)[CAUSES][CAUSES], float (&right)[CAUSES][COUNT]) {
+template<class Value, int COUNT> void solve(float const (&factors)[CAUSES][CAUSES], Value (&right)[CAUSES][COUNT]) {
   for (int i = 0; i < CAUSES; ++i)
     for (int c = 0; c < COUNT; ++c) {
       for (int k = 0; k < i; ++k) right[i][c] -= factors[i][k] * right[k][c];
@@ -37,6 +47,15 @@ template<int COUNT> void solve(float const (&factors)[CAUSES][CAUSES], float (&r
     }
 }
 
+}
+
+// Those that are alike enough, in the order of their rows.
+void RowsDenoiser::Neighbours::find(float const* weights, int reach, int64_t centre, int columns) {
+  for (int row = -reach; row <= reach; ++row)
+    for (int column = -reach; column <= reach; ++column) {
+      all[count] = {centre + int64_t(row) * columns + column, *weights++};
+      count += all[count].weight >= LEAST_WEIGHT;
+    }
 }
 
 // Weights from 1 to 0: how much the surroundings of a tile's pixels differ from those of the pixels so far away, beyond
@@ -86,6 +105,25 @@ void RowsDenoiser::compare(int left, int top, int dx, int dy, Guide const (&guid
   }
 }
 
+// The same for the mean of larger surroundings: it tells faint light from darkness where single pixels are too noisy.
+void RowsDenoiser::weighMeans(int left, int top, int dx, int dy, int half, Tile& weights) const {
+  constexpr float TOLERANCE = 4, SHARE = 1 / square(2 * MEAN_REACH + 1.f), SMALLEST = 1e-20f;
+  for (int row = 0; row < HEIGHT; row += STEP) {
+    int const y = top + row;
+    float const *const own = getRow(ODD_MEAN + half, y) + left,
+                       *const other = getRow(ODD_MEAN + half, y + dy) + left + dx,
+                       *const ownNoise = getRow(NOISE, y) + left, *const otherNoise = getRow(NOISE, y + dy) + left + dx;
+    float* const to = weights[row];
+#pragma GCC ivdep
+    for (int x = 0; x < WIDTH; ++x) {
+      float const expected = (ownNoise[x] + otherNoise[x]) * SHARE;
+      float weight = 1 - (square(own[x] - other[x]) - expected) / (SMALLEST + TOLERANCE * expected);
+      weight = weight < 0 ? 0 : weight > 1 ? 1 : weight;
+      to[x] *= square(square(weight));
+    }
+  }
+}
+
 template<int COUNT>
 void RowsDenoiser::addTile(int left, int top, int dx, int dy, int plane, Tile const& weights, Tile& total,
                            Tile (&sums)[COUNT]) const {
@@ -114,14 +152,16 @@ void RowsDenoiser::smoothGuides(int left, int top) {
 }
 
 void RowsDenoiser::explainTile(int left, int top) {
-  constexpr float TOLERANCE = 0.16f;
+  constexpr float TOLERANCE = 0.2f;
   int const size = 2 * mReach + 1, count = size * size;
   thread_local std::vector<float> weights;
   weights.resize(size_t(count * (WIDTH / STEP) * (HEIGHT / STEP)));
   for (int half = 0; half < 2; ++half) {
     for (int i = 0; i < count; ++i) {
       Tile tile;
-      compare<3>(left, top, i % size - mReach, i / size - mReach, {{half ? EVEN : ODD, NOISE}}, TOLERANCE, STEP, tile);
+      int const dx = i % size - mReach, dy = i / size - mReach;
+      compare<3>(left, top, dx, dy, {{half ? EVEN : ODD, NOISE}}, TOLERANCE, STEP, tile);
+      weighMeans(left, top, dx, dy, half, tile);
       float* to = &weights[size_t(i)];
       for (int row = 0; row < HEIGHT; row += STEP)
         for (int x = 0; x < WIDTH; x += STEP, to += count) *to = tile[row][x];
@@ -134,83 +174,87 @@ void RowsDenoiser::explainTile(int left, int top) {
 }
 
 // The light around a pixel as a sum of its causes, by least squares.
-void RowsDenoiser::explain(int x, int y, int half, float* weights) {
-  constexpr int COLORS = CAUSES, ONE = CAUSES + 3, ALL = 12;  // whole vectors
+void RowsDenoiser::explain(int x, int y, int half, float const* weights) {
   constexpr float ALBEDO_MATTERS = 7.5f, NORMAL_MATTERS = 1.25f;
+  constexpr Four MATTERS{ALBEDO_MATTERS, NORMAL_MATTERS, NORMAL_MATTERS, NORMAL_MATTERS};
   Known const& centre = mKnown[getPlace(x, y)];
   if (centre.isRendered == 0) return;
-  int const size = 2 * mReach + 1;
-  alignas(64) float products[CAUSES + 1][ALL] = {};
-  for (int row = 0; row < size; ++row) {
-    Known const* const others = &mKnown[getPlace(x - mReach, y - mReach + row)];
-    for (int column = 0; column < size; ++column) {
-      float& weight = weights[row * size + column];
-      if (weight < LEAST_WEIGHT) continue;
-      Known const& other = others[column];
-      alignas(64) float values[ALL] = {};
-      for (int i = 0; i < CAUSES; ++i) values[i] = other.causes[i] - centre.causes[i];
-      for (int c = 0; c < 3; ++c) values[COLORS + c] = other.colors[half][c];
-      values[ONE] = 1;
-      float const difference = square(values[0]) * ALBEDO_MATTERS +
-                               (square(values[1]) + square(values[2]) + square(values[3])) * NORMAL_MATTERS;
-      weight *= other.isRendered * square(square(std::max(1 - difference, 0.f)));
-      if (weight < LEAST_WEIGHT) continue;
-      for (int i = 0; i < CAUSES; ++i)
-        for (int j = 0; j < ALL; ++j) products[i][j] += weight * values[i] * values[j];
-      for (int j = 0; j < ALL; ++j) products[CAUSES][j] += weight * values[j];
-    }
-  }
+  Neighbours neighbours;
+  neighbours.find(weights, mReach, getPlace(x, y), mColumns);
 
-  float const* const sums = products[CAUSES];
+  // Products of causes, colours and 1, each with each. The last two causes share a vector with that 1.
+  Four const origin = load(centre.causes), place{centre.causes[4], centre.causes[5], 0, 0};
+  Four surfaces[4] = {}, places[CAUSES] = {}, colors[CAUSES] = {}, placeSum{}, colorSum{};
+  int count = 0;
+  for (int i = 0; i < neighbours.count; ++i) {
+    auto const [at, alike] = neighbours.all[i];
+    Known const& other = mKnown[at];
+    Four const a = load(other.causes) - origin, b = load(other.causes + 4) - place, difference = a * a * MATTERS;
+    float const rest = 1 - (difference[0] + difference[1] + difference[2] + difference[3]);
+    float const weight = rest > 0 ? alike * other.isRendered * square(square(rest)) : 0;
+    neighbours.all[count] = {at, weight};
+    if (weight < LEAST_WEIGHT) continue;
+    ++count;
+    Four const weightedA = a * weight, weightedB = b * weight, weightedColor = load(other.colors[half]) * weight;
+    for (int k = 0; k < 4; ++k) {
+      surfaces[k] += weightedA * a[k];
+      places[k] += weightedB * a[k];
+      colors[k] += weightedColor * a[k];
+    }
+    for (int k = 0; k < 2; ++k) {
+      places[4 + k] += weightedB * b[k];
+      colors[4 + k] += weightedColor * b[k];
+    }
+    placeSum += weightedB;
+    colorSum += weightedColor;
+  }
+  neighbours.count = count;
+
+  // Causes that are noisy themselves explain less than they seem to.
+  constexpr float NOISE_MATTERS = 3, SMALLEST = 1e-6f;
+  float const albedoNoise = NOISE_MATTERS * getRow(ALBEDO_NOISE, y)[x],
+              normalNoise = NOISE_MATTERS * getRow(NORMAL_NOISE, y)[x];
+  constexpr int ONE = 2;  // its place beside the last causes
   Causes causes;
-  causes.scale = 1 / sums[ONE];
-  float slopes[CAUSES][4] = {}, base[4] = {};
+  causes.scale = 1 / placeSum[ONE];
+  Four slopes[CAUSES][1], base = colorSum * causes.scale;
+  for (int i = 0; i < CAUSES; ++i) causes.means[i] = (i < 4 ? places[i][ONE] : placeSum[i - 4]) * causes.scale;
   for (int i = 0; i < CAUSES; ++i) {
-    causes.means[i] = sums[i] * causes.scale;
-    for (int j = 0; j < CAUSES; ++j)
-      causes.matrix[i][j] = products[i][j] * causes.scale - causes.means[i] * sums[j] * causes.scale;
-    causes.matrix[i][i] = std::max(causes.matrix[i][i], 0.f) + 1e-6f;
-    for (int c = 0; c < 3; ++c)
-      slopes[i][c] = (products[i][COLORS + c] - causes.means[i] * sums[COLORS + c]) * causes.scale;
+    for (int j = 0; j <= i; ++j) {
+      float const product = i < 4 ? surfaces[i][j] : places[j][i - 4];
+      causes.matrix[i][j] = product * causes.scale - causes.means[i] * causes.means[j];
+    }
+    causes.matrix[i][i] = std::max(causes.matrix[i][i], 0.f) + SMALLEST +
+                          (i == 0  ? albedoNoise
+                           : i < 4 ? normalNoise
+                                   : 0);
+    slopes[i][0] = colors[i] * causes.scale - base * causes.means[i];
   }
   factorize(causes.matrix);
   solve(causes.matrix, slopes);
-  for (int c = 0; c < 3; ++c) {
-    base[c] = sums[COLORS + c] * causes.scale;
-    for (int i = 0; i < CAUSES; ++i) base[c] -= slopes[i][c] * causes.means[i];
-  }
+  for (int i = 0; i < CAUSES; ++i) base -= slopes[i][0] * causes.means[i];
   base[3] = 1;
 
-  for (int row = 0; row < size; ++row) {
-    int64_t const first = getPlace(x - mReach, y - mReach + row);
-    for (int column = 0; column < size; ++column) {
-      float const weight = weights[row * size + column];
-      if (weight < LEAST_WEIGHT) continue;
-      Known const& other = mKnown[first + column];
-      float color[4] = {base[0], base[1], base[2], base[3]};
-      for (int i = 0; i < CAUSES; ++i)
-        for (int c = 0; c < 4; ++c) color[c] += slopes[i][c] * (other.causes[i] - centre.causes[i]);
-      float* const to = mSums[first + column].colors[half];
-      for (int c = 0; c < 4; ++c) to[c] += weight * (color[c] > 0 ? color[c] : 0);
-    }
+  for (int i = 0; i < count; ++i) {
+    auto const [at, weight] = neighbours.all[i];
+    Four const a = load(mKnown[at].causes) - origin, b = load(mKnown[at].causes + 4) - place;
+    Four color = base + slopes[4][0] * b[0] + slopes[5][0] * b[1];
+    for (int k = 0; k < 4; ++k) color += slopes[k][0] * a[k];
+    float* const to = mSums[at].colors[half];
+    store(load(to) + (color > 0 ? color : Four{}) * weight, to);
   }
-  if (half == 0 && !mElements.empty()) explainElements(x, y, weights, causes);
+  if (half == 0 && !mElements.empty()) explainElements(centre, neighbours, causes);
 }
 
 // What explains the picture explains its parts: weights and causes are the same.
-void RowsDenoiser::explainElements(int x, int y, float const* weights, Causes const& causes) {
-  Known const& centre = mKnown[getPlace(x, y)];
-  int const size = 2 * mReach + 1;
+void RowsDenoiser::explainElements(Known const& centre, Neighbours const& neighbours, Causes const& causes) {
   auto const forNeighbours = [&](auto const& visit) {
-    for (int row = 0; row < size; ++row)
-      for (int column = 0; column < size; ++column) {
-        float const weight = weights[row * size + column];
-        if (weight < LEAST_WEIGHT) continue;
-        int64_t const place = getPlace(x - mReach + column, y - mReach + row);
-        float values[CAUSES];
-        for (int i = 0; i < CAUSES; ++i) values[i] = mKnown[place].causes[i] - centre.causes[i];
-        visit(weight, values, place * mElementFloats);
-      }
+    for (int n = 0; n < neighbours.count; ++n) {
+      auto const [at, weight] = neighbours.all[n];
+      float values[CAUSES];
+      for (int i = 0; i < CAUSES; ++i) values[i] = mKnown[at].causes[i] - centre.causes[i];
+      visit(weight, values, at * mElementFloats);
+    }
   };
   for (int group = 0; group < mElementFloats; group += GROUP) {
     float sums[GROUP] = {}, slopes[CAUSES][GROUP] = {};
@@ -260,19 +304,25 @@ void RowsDenoiser::collectRow(int y) {
 }
 
 void RowsDenoiser::weighGuides(int left, int top, int dx, int dy, Tile& weights) const {
-  constexpr float ALBEDO_MATTERS = 10, NORMAL_MATTERS = 2.5f;
+  constexpr float ALBEDO_TOLERANCE = 0.1f, NORMAL_TOLERANCE = 0.15f, OF_NOISE = 30;
   for (int row = 0; row < HEIGHT; ++row) {
+    auto const getOwn = [&](int plane) { return getRow(plane, top + row) + left; };
+    auto const getOther = [&](int plane) { return getRow(plane, top + row + dy) + left + dx; };
     float const *albedo[3], *otherAlbedo[3], *normal[3], *otherNormal[3];
     for (int c = 0; c < 3; ++c) {
-      albedo[c] = getRow(SMOOTH_ALBEDO + c, top + row) + left;
-      normal[c] = getRow(SMOOTH_NORMAL + c, top + row) + left;
-      otherAlbedo[c] = getRow(SMOOTH_ALBEDO + c, top + row + dy) + left + dx;
-      otherNormal[c] = getRow(SMOOTH_NORMAL + c, top + row + dy) + left + dx;
+      albedo[c] = getOwn(SMOOTH_ALBEDO + c);
+      normal[c] = getOwn(SMOOTH_NORMAL + c);
+      otherAlbedo[c] = getOther(SMOOTH_ALBEDO + c);
+      otherNormal[c] = getOther(SMOOTH_NORMAL + c);
     }
+    float const *const albedoNoise = getOwn(ALBEDO_NOISE), *const otherAlbedoNoise = getOther(ALBEDO_NOISE),
+                       *const normalNoise = getOwn(NORMAL_NOISE), *const otherNormalNoise = getOther(NORMAL_NOISE);
 #pragma GCC ivdep
     for (int x = 0; x < WIDTH; ++x) {
       float const alike =
-          1 - sumSquares(albedo, otherAlbedo, x) * ALBEDO_MATTERS - sumSquares(normal, otherNormal, x) * NORMAL_MATTERS;
+          1 -
+          sumSquares(albedo, otherAlbedo, x) / (ALBEDO_TOLERANCE + OF_NOISE * (albedoNoise[x] + otherAlbedoNoise[x])) -
+          sumSquares(normal, otherNormal, x) / (NORMAL_TOLERANCE + OF_NOISE * (normalNoise[x] + otherNormalNoise[x]));
       weights[row][x] *= alike > 0 ? square(square(alike)) : 0;
     }
   }
