@@ -18,23 +18,30 @@ Rgb show(MemorySettings const& settings, Rgb const& color, bool effects = false)
 }
 
 // An even grey of 1 as noisy as its samples, in the columns that are rendered.
-SharedPtr<PixelPlane<Float4>> denoiseGrey(FrameStore::Layout& layout, int rendered, Function<float()> const& sample,
-                                          DenoisedImages* all = nullptr, int mode = 1, float radius = 1) {
+void fillGrey(FrameStore::Layout& layout, int rendered, Function<float()> const& sample) {
   for (int i = 0; i < layout.getPixelCount(); ++i) {
     if (i % layout.size.x >= rendered) continue;
     float const odd = sample() / 2, sum = odd + sample() / 2;
     (*layout.beauty)[i] = {{sum, sum, sum, 1}};
     (*layout.sums)[i] = {1, 2, odd, 0.5f};
   }
+}
+
+SharedPtr<DenoisedImages> denoiseAll(FrameStore::Layout const& layout, int mode = 1, float radius = 1,
+                                     bool removesFireflies = false) {
   RenderSettings settings;
   settings.denoiseMode = mode;
   settings.denoiseRadius = radius;
-  settings.removeFireflies = false;
+  settings.removeFireflies = removesFireflies;
   Scheduler scheduler(2);
   std::atomic<bool> const isCancelled = false;
-  auto const images = denoise(layout, settings, scheduler, isCancelled, [](float) {});
-  if (all) all->elements = images->elements;
-  return images->beauty;
+  return denoise(layout, settings, scheduler, isCancelled, [](float) {});
+}
+
+SharedPtr<PixelPlane<Float4>> denoiseGrey(FrameStore::Layout& layout, int rendered, Function<float()> const& sample,
+                                          int mode = 1, float radius = 1) {
+  fillGrey(layout, rendered, sample);
+  return denoiseAll(layout, mode, radius)->beauty;
 }
 
 }
@@ -167,7 +174,7 @@ TEST(DenoiseTest, ReachesAsFarAsItsModeSays) {
     std::mt19937 random(1);
     std::uniform_real_distribution<float> draw(0, 2);
     auto const denoised = denoiseGrey(
-        layout, SIDE, [&] { return draw(random); }, nullptr, mode, radius);
+        layout, SIDE, [&] { return draw(random); }, mode, radius);
     double sum = 0;
     for (int i = 0; i < layout.getPixelCount(); ++i) sum += std::pow((*denoised)[i][1] - 1, 2);
     return sum;
@@ -222,6 +229,56 @@ TEST(DenoiseTest, LeavesNoGlowAroundSmallLamps) {
   }
 }
 
+// What glass shows is unknown to albedo and normals, but both halves of the samples agree on it.
+TEST(DenoiseTest, KeepsPatternsThatOnlyTheSamplesKnow) {
+  constexpr int SIDE = 48;
+  FrameStore::Layout layout({SIDE, SIDE});
+  std::mt19937 random(1);
+  std::uniform_real_distribution<float> draw(0.97f, 1.03f);
+  auto const getPattern = [](int pixel) { return 1 + 0.3f * std::sin(float(pixel % SIDE) * 1.5f); };
+  int asked = 0;  // twice for each pixel
+  auto const denoised = denoiseGrey(layout, SIDE, [&] { return draw(random) * getPattern(asked++ / 2); });
+  for (int i = 0; i < layout.getPixelCount(); ++i) ASSERT_NEAR((*denoised)[i][1], getPattern(i), 0.05f) << i;
+}
+
+// A lamp in a glossy floor: few samples find it, but they are all on its line.
+TEST(DenoiseTest, KeepsFaintStreaksInTheirPlace) {
+  constexpr int SIDE = 64, FIRST = 30, END = 34;
+  FrameStore::Layout layout({SIDE, SIDE});
+  std::mt19937 random(1);
+  std::uniform_real_distribution<float> draw(0.8f, 1.2f);
+  int asked = 0;  // twice for each pixel
+  auto const denoised = denoiseGrey(layout, SIDE, [&] {
+    int const x = asked++ / 2 % SIDE;
+    return x >= FIRST && x < END && random() % 5 == 0 ? 6 : draw(random);
+  });
+  auto const getMean = [&](int x) {
+    float sum = 0;
+    for (int y = 0; y < SIDE; ++y) sum += (*denoised)[y * SIDE + x][1] / SIDE;
+    return sum;
+  };
+  EXPECT_GT(getMean(FIRST + 1), 1.37f);
+  EXPECT_LT(getMean(FIRST - 5), 1.1f);
+}
+
+// Blue ones change the brightness little, and reach into the next pixels.
+TEST(DenoiseTest, RemovesColouredFireflies) {
+  constexpr int SIDE = 48, APART = 12, FIRST = 5;
+  FrameStore::Layout layout({SIDE, SIDE});
+  std::mt19937 random(1);
+  std::uniform_real_distribution<float> draw(0.9f, 1.1f);
+  fillGrey(layout, SIDE, [&] { return draw(random); });
+  for (int i = 0; i < layout.getPixelCount(); ++i) {
+    auto const isHit = [](int place) { return place % APART == FIRST || place % APART == FIRST + 1; };
+    if (!isHit(i % SIDE) || !isHit(i / SIDE)) continue;
+    constexpr Rgb BLUE{0, 0, 5};
+    (*layout.beauty)[i][2] += BLUE.b;
+    (*layout.sums)[i].oddLuminance += getLuminance(BLUE);
+  }
+  auto const denoised = denoiseAll(layout, 1, 1, true)->beauty;
+  for (int i = 0; i < layout.getPixelCount(); ++i) ASSERT_LT((*denoised)[i][2], 1.6f) << i % SIDE << ' ' << i / SIDE;
+}
+
 // All of them at once, with what was found out for the picture.
 TEST(DenoiseTest, ElementsAddUpToThePicture) {
   constexpr int SIDE = 40, LAMPS = 5;
@@ -242,14 +299,13 @@ TEST(DenoiseTest, ElementsAddUpToThePicture) {
       (*layout.elements[lamp].plane)[i] = {{light, light, light, 1}};
     }
   size_t asked = 0;
-  DenoisedImages all;
-  auto const beauty = denoiseGrey(
-      layout, SIDE, [&] { return samples[asked++]; }, &all);
+  fillGrey(layout, SIDE, [&] { return samples[asked++]; });
+  auto const all = denoiseAll(layout);
   for (int i = 0; i < layout.getPixelCount(); ++i) {
     float sum = 0;
-    for (auto const& element : all.elements) sum += (*element)[i][1];
-    ASSERT_NEAR(sum, (*beauty)[i][1], 0.05f) << i;
-    ASSERT_NEAR((*all.elements[LAMPS - 1])[i][1], 4 * (*all.elements[1])[i][1], 1e-3f);
+    for (auto const& element : all->elements) sum += (*element)[i][1];
+    ASSERT_NEAR(sum, (*all->beauty)[i][1], 0.05f) << i;
+    ASSERT_NEAR((*all->elements[LAMPS - 1])[i][1], 4 * (*all->elements[1])[i][1], 1e-3f);
   }
 }
 

@@ -206,7 +206,7 @@ void RowsDenoiser::limitColor(int x, int y, float (&color)[3], float (&lights)[2
     if (most >= own) continue;
     if (brightest >= 0) return;
     brightest = c;
-    share = 1 - most / own;
+    share = 1 - most / FIREFLY / own;
   }
   if (brightest < 0) return;
 
