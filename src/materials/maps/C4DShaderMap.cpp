@@ -145,27 +145,28 @@ BaseShader* C4DShaderMap::getShader() const { return mHolder && !mDetached ? mHo
 
 // An image needs no more than a place on it. Empty: the texture does not follow the coordinates of the mesh.
 Optional<Rgb> C4DShaderMap::sampleImageOnMesh(BaseShader& shader, IShadeContext const& context,
-                                              bool showsDetails) const {
+                                              float detailWidth) const {
   MaterialPool const& pool = *mRenderContext->pool;
-  PlaceDetail const detail = showsDetails ? PlaceDetail::Coordinates : PlaceDetail::Width;
+  PlaceDetail const detail = detailWidth == EVERY_DETAIL ? PlaceDetail::Coordinates : PlaceDetail::Width;
   Optional<TexturePlace> const place = findPlaceOnMesh(pool, context, detail);
   if (!place) return {};
   ChannelData channel = pool.getSharedTls().getCurrentThreadData()->resolver->channelData;
   channel.position = vectorCast<::Vector>(place->uvw);
-  channel.delta = vectorCast<::Vector>(place->width);
+  channel.delta = vectorCast<::Vector>(place->width * detailWidth);
   return toFinite(shader.Sample(&channel));
 }
 
-RgbAlpha C4DShaderMap::sample(IShadeContext const& context, MapCache* cache, bool showsDetails) const {
+RgbAlpha C4DShaderMap::sample(IShadeContext const& context, MapCache* cache, float detailWidth) const {
   BaseShader* const shader = getShader();
   if (!shader) return {Rgb(1, 1, 0), 1};
   if (mIsImage && !mVirtualTexData)
-    if (Optional<Rgb> const color = sampleImageOnMesh(*shader, context, showsDetails)) return {*color, 1};
+    if (Optional<Rgb> const color = sampleImageOnMesh(*shader, context, detailWidth)) return {*color, 1};
   ShaderMapper mapper(*mRenderContext->pool, context, mVirtualTexData.get());
   mapper.resolveTextureMapping(context);
 
   ChannelData& channel = mapper.getChannelData();
-  if (mIsImage && !showsDetails) channel.delta = vectorCast<::Vector>(findTexturePlace(context, mapper, false).width);
+  if (mIsImage && detailWidth != EVERY_DETAIL)
+    channel.delta = vectorCast<::Vector>(findTexturePlace(context, mapper, false).width * detailWidth);
   VolumeData* const outer = std::exchange(channel.vd, mHolder->requiresVolumeData() ? mapper.getVolumeData() : nullptr);
   if (channel.vd)
     fillVolumeData(*channel.vd, context, mapper, !mRenderContext->properties.keepsFromAskingIor(),
@@ -176,15 +177,17 @@ RgbAlpha C4DShaderMap::sample(IShadeContext const& context, MapCache* cache, boo
   return {color, 1};
 }
 
-// Light that matt surfaces have spread brings no details of images.
 RgbAlpha C4DShaderMap::evalColorImpl(IShadeContext const& context, MapCache* cache) const {
-  bool const isSpread = context.getRayDepth() > 0 && context.getRayType() == RayType::normal;
-  return sample(context, cache, !isSpread);
+  // What is far smaller than a pixel would only be noise. Mirrors and lenses may enlarge what they show, and light that
+  // matt surfaces have spread brings no details of images.
+  constexpr float SHARP = 0.5f, SPREAD = 1;
+  if (context.getRayDepth() == 0) return sample(context, cache, SHARP);
+  return sample(context, cache, context.getRayType() == RayType::normal ? SPREAD : EVERY_DETAIL);
 }
 
 // The edges of leaves stay as sharp as they are.
 MonoAlpha C4DShaderMap::evalMonoImpl(IShadeContext const& context, MapCache* cache) const {
-  return {sample(context, cache, true).getRgb().getMean(), 1};
+  return {sample(context, cache, EVERY_DETAIL).getRgb().getMean(), 1};
 }
 
 Dir C4DShaderMap::evalBumpImpl(IShadeContext const& context, MapCache*) const {

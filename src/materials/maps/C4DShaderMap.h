@@ -24,8 +24,10 @@ class C4DShaderMap : public EntityClass<C4DShaderMap, AbstractCinemaMap> {
     MapProperties properties;
   };
 
-  RgbAlpha sample(IShadeContext const&, MapCache*, bool showsDetails) const;
-  Optional<Rgb> sampleImageOnMesh(BaseShader&, IShadeContext const&, bool showsDetails) const;
+  // Images may leave out details that are smaller than so much of the ray's width.
+  static constexpr float EVERY_DETAIL = 0;
+  RgbAlpha sample(IShadeContext const&, MapCache*, float detailWidth) const;
+  Optional<Rgb> sampleImageOnMesh(BaseShader&, IShadeContext const&, float detailWidth) const;
 
   SharedPtr<C4DShaderHolder> mHolder;
   bool mIsNoiseShader = false, mIsImage = false;

@@ -179,7 +179,7 @@ TEST_F(ShaderTest, BitmapsLeaveOutDetailsOnlyForWideSamples) {
       ChannelData point{};
       point.position = {0.5 / size, 0.5, 0};
       EXPECT_NEAR(texture->Sample(&point).x, 1, 1e-6);
-      point.delta = {3. / size, 3. / size, 0};  // the next level is coarser than that
+      point.delta = {1.9 / size, 1.9 / size, 0};  // the next level is coarser than that
       EXPECT_NEAR(texture->Sample(&point).x, 1, 1e-6);
       point.delta = {0.3, 0.3, 0.3};
       EXPECT_NEAR(texture->Sample(&point).x, 1, 1e-6);

@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <bit>
 #include <cerrno>
 #include <cmath>
 #include <ctime>
@@ -21,7 +22,7 @@
 
 namespace {
 
-constexpr Int32 Step = 4;  // between two levels
+constexpr Int32 Step = 2;  // between two levels
 
 Vector ToLinear(Vector const& c, Bool linear) { return linear ? c : TransformColor(c, SrgbToLinear); }
 
@@ -211,10 +212,9 @@ void ShaderImage::AddCoarserLevels() {
 // The coarsest one whose pixels are no wider.
 inline PixelBuffer const& ShaderImage::GetLevel(Vector const& width) const {
   PixelBuffer const& image = *mLevels[0];
-  std::size_t level = 0;
-  Float pixels = std::min(width.x * image.width, width.y * image.height);
-  for (; pixels >= Step && level + 1 < mLevels.size(); pixels /= Step) ++level;
-  return *mLevels[level];
+  auto const pixels = Float32(std::min(width.x * image.width, width.y * image.height));
+  Int32 const exponent = (std::bit_cast<Int32>(pixels) >> 23) - 127;
+  return *mLevels[std::size_t(std::clamp(exponent, 0, Int32(mLevels.size()) - 1))];
 }
 
 Vector ShaderImage::Sample(Vector const& place, Vector const& width, Bool smooth) const {

@@ -36,7 +36,7 @@ class ShaderImage {
   PixelBuffer const& GetLevel(Vector const& width) const;
   template<class Component> Vector SampleLevel(PixelBuffer const&, Vector const& place, Bool smooth) const;
 
-  // The image, then smaller ones, each a quarter as wide and high. Bytes or floats; empty: black.
+  // The image, then smaller ones, each half as wide and high. Bytes or floats; empty: black.
   std::vector<std::shared_ptr<PixelBuffer const>> mLevels;
   std::array<Float32, 256> mCurve;  // from bytes to light
 
