@@ -1,5 +1,6 @@
 #include "tintora/TextureImage.h"
 
+#include <bit>
 #include <cmath>
 #include <numbers>
 #include <semaphore>
@@ -240,23 +241,39 @@ void TextureImage::buildRow(int level, int y, ArrayView<uint8_t const> encode) {
 }
 
 RgbAlpha TextureImage::sampleLevel(Level const& level, float u, float v, Wrap wrap) const {
-  float x = u * float(level.width) - 0.5f, y = v * float(level.height) - 0.5f;
-  float fx = std::floor(x), fy = std::floor(y);
-  auto neighbour = [](int i, int count, bool around) {
+  // The four texels around the place
+  float const x = u * float(level.width) - 0.5f, y = v * float(level.height) - 0.5f;
+  int const left = int(x + 1) - 1, low = int(y + 1) - 1;
+  float const right = x - float(left), up = y - float(low);
+  auto const neighbour = [](int i, int count, bool around) {
     if (i < 0) return around ? count - 1 : 0;
     return i < count ? i : around ? 0 : count - 1;
   };
-  int x0 = neighbour(int(fx), level.width, wrap.u), x1 = neighbour(int(fx) + 1, level.width, wrap.u);
-  int y0 = neighbour(int(fy), level.height, wrap.v), y1 = neighbour(int(fy) + 1, level.height, wrap.v);
-  RgbAlpha lower = MapMath::mix(fetch(level, x0, y0), fetch(level, x1, y0), x - fx);
-  RgbAlpha upper = MapMath::mix(fetch(level, x0, y1), fetch(level, x1, y1), x - fx);
-  return MapMath::mix(lower, upper, y - fy);
+  int const x0 = neighbour(left, level.width, wrap.u), x1 = neighbour(left + 1, level.width, wrap.u);
+  int64_t const lower = level.start + int64_t(neighbour(low, level.height, wrap.v)) * level.width,
+                upper = level.start + int64_t(neighbour(low + 1, level.height, wrap.v)) * level.width;
+
+  auto const blend = [&](auto const* texels, auto const& toLight, float factor) {
+    auto const &a = texels[lower + x0].v, &b = texels[lower + x1].v, &c = texels[upper + x0].v,
+               &d = texels[upper + x1].v;
+    auto const mix = [&](int i, auto const& get) {
+      return MapMath::mix(MapMath::mix(get(a[i]), get(b[i]), right), MapMath::mix(get(c[i]), get(d[i]), right), up);
+    };
+    return RgbAlpha({mix(0, toLight), mix(1, toLight), mix(2, toLight)},
+                    mix(3, [](auto alpha) { return float(alpha); }) * factor);
+  };
+  if (mBytes)
+    return blend(
+        mBytes.get(), [this](uint8_t byte) { return mDecode[byte]; }, 1 / 255.f);
+  return blend(
+      mHalves.get(), [this](Imath::half half) { return half * mFactor; }, 1);
 }
 
 // The one whose texels are nearest to the filter in width.
-TextureImage::Level const& TextureImage::getLevel(float size) const {
-  float const texels = size * float(std::max(width, height));
-  return mLevels[texels > 1 ? std::min(std::ilogb(texels * std::numbers::sqrt2_v<float>), int(mLevels.size()) - 1) : 0];
+inline TextureImage::Level const& TextureImage::getLevel(float size) const {
+  float const texels = size * float(std::max(width, height)) * std::numbers::sqrt2_v<float>;
+  int const exponent = (std::bit_cast<int32_t>(texels) >> 23) - 127;
+  return mLevels[std::clamp(exponent, 0, int(mLevels.size()) - 1)];
 }
 
 int TextureImage::getLevelWidth(float size) const { return getLevel(size).width; }

@@ -76,9 +76,7 @@ void TextureMap::prepareForRendering() const {
   }
   SharedPtr<TextureImage> const image = getImage();
   bool const isGrey = showsGreyMeanwhile && !image->waitFor(0);
-  mPrepared.image = isGrey          ? TextureImage::getStandIn()
-                    : image->wait() ? image
-                                    : SharedPtr<TextureImage>();
+  mPrepared.image = isGrey ? TextureImage::getStandIn() : image->wait() ? image : SharedPtr<TextureImage>();
   mPrepared.mapper = data.uvMapper.get();
   if (!mPrepared.mapper) mPrepared.mapper = makeEntity<UvMapper>();
   mPrepared.mapper->prepareForRendering();
@@ -100,8 +98,10 @@ void TextureMap::prepareForRendering() const {
 
 // Where the point lies on the image; false: nothing is there.
 bool TextureMap::locate(IShadeContext const& context, Place& place) const {
-  if (!mPrepared.image) return false;
-  UvMapper::Result const mapped = mPrepared.mapper->map(context);
+  return mPrepared.image && locate(mPrepared.mapper->map(context), context.isFiltered(), place);
+}
+
+bool TextureMap::locate(UvMapper::Result const& mapped, bool isFiltered, Place& place) const {
   if (!mapped.inside || !std::isfinite(mapped.uvw.x + mapped.uvw.y)) return false;
   // The footprint in shares of the image's longer side. A long thin one reads its narrower side times four: the
   // camera's own samples smooth the rest.
@@ -132,7 +132,7 @@ bool TextureMap::locate(IShadeContext const& context, Place& place) const {
     }
     place.wrap = {false, false};
   }
-  if (place.size * longer < mPrepared.filterThreshold || !mPrepared.filtered || !context.isFiltered()) place.size = 0;
+  if (place.size * longer < mPrepared.filterThreshold || !mPrepared.filtered || !isFiltered) place.size = 0;
   // Filters between two levels of the image take one or the other from sample to sample, which costs half.
   place.size *= 0.75f + 0.75f * scatter(place.u, place.v);
   return true;
@@ -147,10 +147,19 @@ RgbAlpha TextureMap::lookUp(Place const& place) const {
   return image.sample(place.u, place.v, place.size, place.wrap);
 }
 
+RgbAlpha TextureMap::selectChannels(RgbAlpha const& texel) const {
+  return {selectColor(mPrepared.colorSource, texel), selectAlpha(mPrepared.alphaSource, texel)};
+}
+
+RgbAlpha TextureMap::evalColorAt(Pos const& uvw, Pos const& dUvw) const {
+  Place place;
+  bool const isThere = mPrepared.image && locate(mPrepared.mapper->mapCoordinates(uvw, dUvw), true, place);
+  return selectChannels(isThere ? lookUp(place) : RgbAlpha());
+}
+
 RgbAlpha TextureMap::evalColorImpl(IShadeContext const& context, MapCache*) const {
   Place place;
-  RgbAlpha const texel = locate(context, place) ? lookUp(place) : RgbAlpha();
-  return {selectColor(mPrepared.colorSource, texel), selectAlpha(mPrepared.alphaSource, texel)};
+  return selectChannels(locate(context, place) ? lookUp(place) : RgbAlpha());
 }
 
 MonoAlpha TextureMap::evalMonoImpl(IShadeContext const& context, MapCache*) const {

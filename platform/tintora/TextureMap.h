@@ -46,6 +46,8 @@ class TextureMap : public EntityClass<TextureMap, IMap> {
   enum class Shown : int { Nothing, Grey, Image };
   Shown getShown() const { return mShown; }  // by the last preparation; any thread
 
+  // For whoever knows the coordinates and how far they move across a pixel; prepared
+  RgbAlpha evalColorAt(Pos const& uvw, Pos const& dUvw) const;
   RgbAlpha evalColorImpl(IShadeContext const&, MapCache*) const override;
   MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
   Dir evalBumpImpl(IShadeContext const&, MapCache*) const override;
@@ -66,6 +68,8 @@ class TextureMap : public EntityClass<TextureMap, IMap> {
   };
   struct Place;
   bool locate(IShadeContext const&, Place&) const;
+  bool locate(UvMapper::Result const&, bool isFiltered, Place&) const;
+  RgbAlpha selectChannels(RgbAlpha const& texel) const;
   RgbAlpha lookUp(Place const&) const;
   mutable Prepared mPrepared;
   SharedPtr<TextureImage> getImage() const;

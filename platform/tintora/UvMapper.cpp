@@ -49,6 +49,7 @@ bool wrap(UvMapper::WrapMode mode, float& v) {
 }
 
 void UvMapper::prepareForRendering() const {
+  bool const isPlain = data.uvTransform.get() == AffineTm() && data.blur.get() == 1;
   mPrepared = {data.wrapU.get(),
                data.wrapV.get(),
                data.enviroMode.get(),
@@ -59,7 +60,8 @@ void UvMapper::prepareForRendering() const {
                data.uvwMapChannel.get(),
                data.dome.origin.get(),
                data.dome.radius.get(),
-               data.dome.cameraHeight.get()};
+               data.dome.cameraHeight.get(),
+               isPlain};
 }
 
 Pos UvMapper::mapEnvironment(IShadeContext const& context) const {
@@ -93,36 +95,34 @@ Pos UvMapper::mapEnvironment(IShadeContext const& context) const {
 }
 
 UvMapper::Result UvMapper::map(IShadeContext const& context) const {
-  // Take the coordinates and how far they move across the pixel.
-  Result result;
-  Mode mode = mPrepared.mode;
-  if (mode == Mode::forceEnviro || (mode == Mode::uvw && context.getHitType() == HitType::Environment)) {
-    result.uvw = mapEnvironment(context);
-    if (mPrepared.blur > 0 && context.getHitType() == HitType::Environment) result.dUvw = context.getDUvw(0);
-  } else if (mode == Mode::uvw) {
-    result.uvw = context.getUvw(mPrepared.channel);
-    if (mPrepared.blur > 0) result.dUvw = context.getDUvw(mPrepared.channel);
-  } else {
-    result.uvw = mode == Mode::local ? context.getLocalPosition() : vectorCast<Pos>(context.getWorldPosition());
-    float width = mPrepared.blur > 0 ? context.getPixelToWorldRatio({}, 1) : 0;
-    result.dUvw = {width, width, width};
-  }
-
-  // Transform both; the footprint has no direction of its own.
-  auto const& m = mPrepared.uvTransform.m;
-  Pos d = result.dUvw;
-  result.uvw = mPrepared.uvTransform.transformPoint(result.uvw);
-  auto spread = [&](int row) {
-    return (std::abs(m[row][0] * d.x) + std::abs(m[row][1] * d.y) + std::abs(m[row][2] * d.z)) * mPrepared.blur;
-  };
-  result.dUvw = {spread(0), spread(1), spread(2)};
+  Mode const mode = mPrepared.mode;
+  bool const isSky = context.getHitType() == HitType::Environment, isFiltered = mPrepared.blur > 0;
+  if (mode == Mode::forceEnviro || (mode == Mode::uvw && isSky))
+    return mapCoordinates(mapEnvironment(context), isSky && isFiltered ? context.getDUvw(0) : Pos());
+  if (mode == Mode::uvw)
+    return mapCoordinates(context.getUvw(mPrepared.channel), isFiltered ? context.getDUvw(mPrepared.channel) : Pos());
 
   // Wrapping belongs to pictures, not to positions in space.
-  if (mode == Mode::uvw || mode == Mode::forceEnviro) {
-    bool inU = wrap(mPrepared.wrapU, result.uvw.x), inV = wrap(mPrepared.wrapV, result.uvw.y);
-    result.inside = inU && inV;
-  }
+  float const width = isFiltered ? context.getPixelToWorldRatio({}, 1) : 0;
+  Pos const place = mode == Mode::local ? context.getLocalPosition() : vectorCast<Pos>(context.getWorldPosition());
+  return transform(place, {width, width, width});
+}
+
+UvMapper::Result UvMapper::mapCoordinates(Pos const& uvw, Pos const& dUvw) const {
+  Result result =
+      mPrepared.isPlain ? Result{uvw, {std::abs(dUvw.x), std::abs(dUvw.y), std::abs(dUvw.z)}} : transform(uvw, dUvw);
+  bool const inU = wrap(mPrepared.wrapU, result.uvw.x), inV = wrap(mPrepared.wrapV, result.uvw.y);
+  result.inside = inU && inV;
   return result;
+}
+
+// The footprint has no direction of its own.
+UvMapper::Result UvMapper::transform(Pos const& uvw, Pos const& d) const {
+  auto const& m = mPrepared.uvTransform.m;
+  auto const spread = [&](int row) {
+    return (std::abs(m[row][0] * d.x) + std::abs(m[row][1] * d.y) + std::abs(m[row][2] * d.z)) * mPrepared.blur;
+  };
+  return {mPrepared.uvTransform.transformPoint(uvw), {spread(0), spread(1), spread(2)}};
 }
 
 void UvMapper::computeTriangleDUvw(Dir& dU, Dir& dV, StaticArray<Pos, 3> const& vertices,

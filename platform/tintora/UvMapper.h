@@ -34,6 +34,7 @@ class UvMapper : public EntityClass<UvMapper> {
   };
   void prepareForRendering() const;  // copies the eleven values into its cache, computes nothing
   Result map(IShadeContext const&) const;
+  Result mapCoordinates(Pos const& uvw, Pos const& dUvw) const;  // of a surface or picture, as the context would tell
   // world change per unit of U and V; zero for a degenerate triangle
   static void computeTriangleDUvw(Dir& dU, Dir& dV, StaticArray<Pos, 3> const& vertices,
                                   StaticArray<Pos, 3> const& uvws);
@@ -49,8 +50,10 @@ class UvMapper : public EntityClass<UvMapper> {
     int channel = 0;
     Pos domeOrigin;
     float domeRadius = 200, domeCameraHeight = 20;
+    bool isPlain = true;  // the coordinates stay as they are, but for the wrapping
   };
   Pos mapEnvironment(IShadeContext const&) const;
+  Result transform(Pos const& uvw, Pos const& dUvw) const;
   mutable Prepared mPrepared;
 };
 

@@ -114,16 +114,21 @@ Matrix33 ShadeContext::getBumpBase(int channel) const {
 }
 
 Pos ShadeContext::getUvw(int channel) const {
-  return mHit ? mScene.geometry.getUvw(*mHit, channel) : getPositionRelativeToObj();
+  if (!mHit) return getPositionRelativeToObj();
+  if (mUvw.channel != channel) mUvw = {channel, mScene.geometry.getUvw(*mHit, channel)};
+  return mUvw.value;
 }
 
 Pos ShadeContext::getDUvw(int channel) const {
   if (mHitType == HitType::PointInVolume) return {};
   if (!mHit) return {mCamera.spread / (2 * HALF_TURN), mCamera.spread / HALF_TURN, 0};
+  if (mDUvw.channel == channel) return mDUvw.value;
+  mDUvw = {channel, {}};
   Dir u, v;
   if (!mScene.geometry.getUvTangents(*mHit, channel, u, v)) return {};
   float width = std::max(getPixelToWorldRatio({}, 1), mWidth);
-  return {width / std::max(getLength(u), 1e-20f), width / std::max(getLength(v), 1e-20f), 0};
+  mDUvw.value = {width / std::max(getLength(u), 1e-20f), width / std::max(getLength(v), 1e-20f), 0};
+  return mDUvw.value;
 }
 
 float ShadeContext::getRefractionIor() const { return mServices ? mServices->getRefractionIor() : 1; }

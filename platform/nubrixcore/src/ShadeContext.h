@@ -30,7 +30,7 @@ class ShadeContext final : public IShadeContext {
   void setServices(IPathServices const* services) { mServices = services; }
   void setWeight(Float4 const& weight) { mWeight = weight; }
   // How much of the surface the ray stands for, when that is wider than a pixel: textures show as much of their detail.
-  void setWidth(float width) { mWidth = width; }
+  void setWidth(float width) { mWidth = width; }  // before the first map
 
   WorldRay getRay() const override;
   RayType getRayType() const override { return mRayType; }
@@ -95,6 +95,12 @@ class ShadeContext final : public IShadeContext {
   Float4 mWeight{{1, 1, 1, 1}};
   Dir mNormal;
   float mWidth = 0;
+  // What most maps ask for, kept for those that follow at the point.
+  struct Coordinates {
+    int channel = -1;
+    Pos value;
+  };
+  mutable Coordinates mUvw, mDUvw;
   int mHitType, mDepth;
   RayType mRayType;
 };

@@ -61,7 +61,9 @@ TexturePlace NubrixBitmap::findPlace(IShadeContext const& context, bool needsTan
 
 TextureMap const* NubrixBitmap::findTile(Pos& uvw) const {
   // The host's v runs downwards, that of images and the numbers of tiles upwards.
-  uvw = mConfig.uvTransform.transformPoint({uvw.x, 1 - uvw.y, 0});
+  auto const& m = mConfig.uvTransform.m;
+  float const u = uvw.x, v = 1 - uvw.y;
+  uvw = {m[0][0] * u + m[0][1] * v + m[0][3], m[1][0] * u + m[1][1] * v + m[1][3], 0};
   if (mTiles.empty() || !std::isfinite(uvw.x + uvw.y)) return nullptr;
   if (mTiles.size() == 1) return mTiles[0].get();
 
@@ -77,26 +79,22 @@ TextureMap const* NubrixBitmap::findTile(Pos& uvw) const {
 
 // --- evaluation by the core ---
 
-// What `evaluate` makes of the image at the point; the result's default where there is none.
-template<class Evaluate>
-auto NubrixBitmap::evaluate(IShadeContext const& context, bool needsTangents, Evaluate evaluate) const {
-  using Result = decltype(evaluate(*mTiles[0], context));
-  if (mDetached) return Result();
-  TexturePlace place = findPlace(context, needsTangents);
+// The place on the tile, which is ready for its evaluation. Null: there is none.
+TextureMap const* NubrixBitmap::findTexel(IShadeContext const& context, bool needsTangents, TexturePlace& place) const {
+  if (mDetached) return nullptr;
+  place = findPlace(context, needsTangents);
   TextureMap const* const tile = findTile(place.uvw);
-  if (!tile) return Result();
+  if (!tile) return nullptr;
   float const scaleU = mConfig.uvTransform.m[0][0], scaleV = mConfig.uvTransform.m[1][1];
   place.width = {place.width.x * std::abs(scaleU), place.width.y * std::abs(scaleV), 0};
-  place.tangentU = place.tangentU * scaleU;
-  place.tangentV = place.tangentV * -scaleV;
   tile->ensurePrepared();
-  return evaluate(*tile, ImageShadeContext(context, place));
+  return tile;
 }
 
 RgbAlpha NubrixBitmap::getTexel(IShadeContext const& context) const {
-  return evaluate(context, false, [](TextureMap const& tile, IShadeContext const& point) {
-    return tile.evalColorImpl(point, nullptr);
-  });
+  TexturePlace place;
+  TextureMap const* const tile = findTexel(context, false, place);
+  return tile ? tile->evalColorAt(place.uvw, place.width) : RgbAlpha();
 }
 Rgb NubrixBitmap::getColor(RgbAlpha const& texel) const {
   if (mConfig.color == Channel::None) return texel.getRgb() * mMultiplier;
@@ -111,10 +109,12 @@ MonoAlpha NubrixBitmap::evalMonoImpl(IShadeContext const& context, MapCache*) co
   return {getChannel(mConfig.mono, getTexel(context)) * mMultiplier, 1};
 }
 Dir NubrixBitmap::evalBumpImpl(IShadeContext const& context, MapCache*) const {
-  return evaluate(
-             context, true,
-             [](TextureMap const& tile, IShadeContext const& point) { return tile.evalBumpImpl(point, nullptr); }) *
-         mMultiplier;
+  TexturePlace place;
+  TextureMap const* const tile = findTexel(context, true, place);
+  if (!tile) return {};
+  place.tangentU = place.tangentU * mConfig.uvTransform.m[0][0];
+  place.tangentV = place.tangentV * -mConfig.uvTransform.m[1][1];
+  return tile->evalBumpImpl(ImageShadeContext(context, place), nullptr) * mMultiplier;
 }
 
 class NubrixBitmap::AlphaMap final : public EntityClass<AlphaMap, IMap> {

@@ -38,7 +38,7 @@ class NubrixBitmap : public EntityClass<NubrixBitmap, AbstractCinemaMap> {
   class AlphaMap;
   TexturePlace findPlace(IShadeContext const&, bool needsTangents) const;
   TextureMap const* findTile(Pos& uvw) const;  // and the place on it; null: black
-  template<class Evaluate> auto evaluate(IShadeContext const&, bool needsTangents, Evaluate) const;
+  TextureMap const* findTexel(IShadeContext const&, bool needsTangents, TexturePlace&) const;
   RgbAlpha getTexel(IShadeContext const&) const;
   Rgb getColor(RgbAlpha const& texel) const;
 
