@@ -8,6 +8,8 @@
 #include "cinema/VolumeData.h"
 #include "materials/utils/CinemaNoiseParameters.h"
 #include "materials/utils/ShaderTree.h"
+#include "renderer/MaterialPool.h"
+#include "renderer/RenderSession.h"
 #include "utils/ColorSpace.h"
 
 namespace Kestal::Nubrix {
@@ -25,7 +27,9 @@ Int32 prepareShader(BaseShader& shader, VolumeData* vd, BaseNubrixShader::BuildS
     init.colourProfile = Srgb;
   init.linearWorkflow = true;
   init.vd = vd;
-  init.thread = request.thread;
+  // They may ask it until the end of the render, but that of interactive ones only prepares them.
+  RenderSession const* const session = request.pool ? request.pool->getSession() : nullptr;
+  if (session && !session->isInteractive()) init.thread = request.thread;
   if (!vd) return shader.InitRender(init);
 
   Int32 const id = std::exchange(vd->customId, BaseNubrixShader::CORE_BUILD_MARK);

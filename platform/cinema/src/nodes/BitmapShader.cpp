@@ -29,13 +29,14 @@ class BitmapData : public ShaderData {
     Filename const file = FindTexture(data.GetFilename(fileId), render);
     if (!file.IsSet()) return InitRenderResult::AssetMissing;
     mImage = ShaderImage::Load(file, data.GetInt32(2017));
+    mThread = render.thread;
     mSmooth = data.GetInt32(1002) != 0;
     mExposure = std::exp2(data.GetFloat(2010));
     return mImage ? InitRenderResult::Ok : InitRenderResult::AssetMissing;
   }
   void FreeRender(BaseShader*) override { mImage = nullptr; }
   Vector Output(BaseShader*, ChannelData* point) override {
-    if (!mImage) return {};
+    if (!mImage || !mImage->WaitFor(mThread)) return {};
     // A width in u and v alone stands for light from many places. Who measures slopes looks at places side by side,
     // gives a radius in all directions and wants every detail.
     Vector const width = point->delta.z == 0 ? point->delta : Vector();
@@ -64,6 +65,7 @@ class BitmapData : public ShaderData {
 
  private:
   std::shared_ptr<ShaderImage const> mImage;
+  BaseThread const* mThread = nullptr;  // renders until FreeRender; may be null
   Bool mSmooth = false;
   Float mExposure = 1;
 };

@@ -5,12 +5,14 @@
 #include <algorithm>
 #include <bit>
 #include <cerrno>
+#include <chrono>
 #include <cmath>
 #include <ctime>
 #include <map>
 #include <mutex>
 #include <semaphore>
 
+#include "cinema/C4DThread.h"
 #include "cinema/ColorProfile.h"
 #include "cinema/Colour.h"
 #include "cinema/HostInfo.h"
@@ -125,6 +127,8 @@ std::shared_ptr<ShaderImage const> ShaderImage::Load(Filename const& file, Int32
 void ShaderImage::ForgetAll() {
   Store& store = Store::Get();
   std::lock_guard const lock(store.mutex);
+  for (auto& [name, entry] : store.entries)  // all before the first one's end waits for its thread
+    if (entry.image && entry.IsUnused()) entry.image->mIsWanted = false;
   store.entries.clear();
 }
 
@@ -217,8 +221,16 @@ inline PixelBuffer const& ShaderImage::GetLevel(Vector const& width) const {
   return *mLevels[std::size_t(std::clamp(exponent, 0, Int32(mLevels.size()) - 1))];
 }
 
+Bool ShaderImage::WaitFor(BaseThread const* thread) const {
+  using namespace std::chrono_literals;
+  constexpr auto BetweenBreaks = 50ms;
+  constexpr Int32 BreaksToNotice = 3;  // the render has stopped by then: what it would see is in no picture
+  for (Int32 breaks = 0; !mIsRead && mReading.wait_for(BetweenBreaks) == std::future_status::timeout;)
+    if (thread && thread->TestBreak() && ++breaks == BreaksToNotice) return false;
+  return true;
+}
+
 Vector ShaderImage::Sample(Vector const& place, Vector const& width, Bool smooth) const {
-  if (!mIsRead) mReading.wait();
   if (mLevels.empty() || !std::isfinite(place.x) || !std::isfinite(place.y)) return {};
   PixelBuffer const& level = GetLevel(width);
   return level.componentBytes == 1 ? SampleLevel<UChar>(level, place, smooth)

@@ -9,6 +9,7 @@
 #include "cinema/Filename.h"
 #include "cinema/Vector.h"
 
+class BaseThread;
 class PixelBuffer;
 
 // The image of a bitmap shader. Many are read side by side, by threads of their own, and whoever needs the first pixel
@@ -22,8 +23,10 @@ class ShaderImage {
   static void ForgetAll();  // when no render may want them again; those that still run keep theirs to their end
   ~ShaderImage();
 
-  // u and v repeat, v = 0 is the top. Details that are smaller than the width, in u and v, may be left out. Black when
-  // the file is damaged, which the console says.
+  // False: the thread was asked to break, and nobody wants the pixels any more.
+  Bool WaitFor(BaseThread const* thread) const;
+  // After waiting. u and v repeat, v = 0 is the top. Details that are smaller than the width, in u and v, may be left
+  // out. Black when the file is damaged, which the console says.
   Vector Sample(Vector const& place, Vector const& width, Bool smooth) const;
 
  private:
@@ -40,6 +43,7 @@ class ShaderImage {
   std::vector<std::shared_ptr<PixelBuffer const>> mLevels;
   std::array<Float32, 256> mCurve;  // from bytes to light
 
-  std::atomic<Bool> mIsWanted = true, mIsRead = false;
+  mutable std::atomic<Bool> mIsWanted = true;
+  std::atomic<Bool> mIsRead = false;
   std::future<void> mReading;  // its end waits for the thread
 };
