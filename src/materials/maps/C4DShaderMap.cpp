@@ -148,11 +148,11 @@ Optional<Rgb> C4DShaderMap::sampleImageOnMesh(BaseShader& shader, IShadeContext 
                                               float detailWidth) const {
   MaterialPool const& pool = *mRenderContext->pool;
   PlaceDetail const detail = detailWidth == EVERY_DETAIL ? PlaceDetail::Coordinates : PlaceDetail::Width;
-  Optional<TexturePlace> const place = findPlaceOnMesh(pool, context, detail);
-  if (!place) return {};
+  TexturePlace place;
+  if (!findPlaceOnMesh(pool, context, detail, place)) return {};
   ChannelData channel = pool.getSharedTls().getCurrentThreadData()->resolver->channelData;
-  channel.position = vectorCast<::Vector>(place->uvw);
-  channel.delta = vectorCast<::Vector>(place->width * detailWidth);
+  channel.position = vectorCast<::Vector>(place.uvw);
+  channel.delta = vectorCast<::Vector>(place.width * detailWidth);
   return toFinite(shader.Sample(&channel));
 }
 

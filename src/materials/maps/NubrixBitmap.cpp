@@ -47,16 +47,16 @@ EntityHolder<IMap> NubrixBitmap::getMapVariation(MapVariation variation, SharedP
 
 // --- where the image lies ---
 
-TexturePlace NubrixBitmap::findPlace(IShadeContext const& context, bool needsTangents) const {
+void NubrixBitmap::findPlace(IShadeContext const& context, bool needsTangents, TexturePlace& place) const {
   if (!mPool || mPool->getSharedTls().getEntries().empty()) {  // no render: there is no mapping of the host
     Matrix33 const base = needsTangents ? context.getBumpBase(0) : Matrix33();
-    return {context.getUvw(0), context.getDUvw(0), base.getColumn(0), base.getColumn(1)};
+    place = {context.getUvw(0), context.getDUvw(0), base.getColumn(0), base.getColumn(1)};
+    return;
   }
   PlaceDetail const detail = needsTangents ? PlaceDetail::Tangents : PlaceDetail::Width;
-  if (!mVirtualTexData)
-    if (Optional<TexturePlace> const place = findPlaceOnMesh(*mPool, context, detail)) return *place;
+  if (!mVirtualTexData && findPlaceOnMesh(*mPool, context, detail, place)) return;
   ShaderMapper mapper(*mPool, context, mVirtualTexData.get());
-  return findTexturePlace(context, mapper, needsTangents);
+  place = findTexturePlace(context, mapper, needsTangents);
 }
 
 TextureMap const* NubrixBitmap::findTile(Pos& uvw) const {
@@ -82,7 +82,7 @@ TextureMap const* NubrixBitmap::findTile(Pos& uvw) const {
 // The place on the tile, which is ready for its evaluation. Null: there is none.
 TextureMap const* NubrixBitmap::findTexel(IShadeContext const& context, bool needsTangents, TexturePlace& place) const {
   if (mDetached) return nullptr;
-  place = findPlace(context, needsTangents);
+  findPlace(context, needsTangents, place);
   TextureMap const* const tile = findTile(place.uvw);
   if (!tile) return nullptr;
   float const scaleU = mConfig.uvTransform.m[0][0], scaleV = mConfig.uvTransform.m[1][1];

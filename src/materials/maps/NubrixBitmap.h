@@ -36,7 +36,7 @@ class NubrixBitmap : public EntityClass<NubrixBitmap, AbstractCinemaMap> {
 
  private:
   class AlphaMap;
-  TexturePlace findPlace(IShadeContext const&, bool needsTangents) const;
+  void findPlace(IShadeContext const&, bool needsTangents, TexturePlace&) const;
   TextureMap const* findTile(Pos& uvw) const;  // and the place on it; null: black
   TextureMap const* findTexel(IShadeContext const&, bool needsTangents, TexturePlace&) const;
   RgbAlpha getTexel(IShadeContext const&) const;

@@ -141,20 +141,19 @@ TexturePlace findTexturePlace(IShadeContext const& context, ShaderMapper& mapper
   return place;
 }
 
-Optional<TexturePlace> findPlaceOnMesh(MaterialPool const& pool, IShadeContext const& context, PlaceDetail detail) {
+bool findPlaceOnMesh(MaterialPool const& pool, IShadeContext const& context, PlaceDetail detail, TexturePlace& place) {
   SharedMaterialTLS::SharedData const* const thread = pool.getSharedTls().getCurrentThreadData();
-  if (!thread || thread->resolver->flags || context.getHitType() != HitType::Surface) return {};
+  if (!thread || thread->resolver->flags || context.getHitType() != HitType::Surface) return false;
   TexData const* const texData = ShaderMapper::resolveTexData(pool, context, *thread->resolver);
-  if (!texData || texData->projection != Uvw) return {};
+  if (!texData || texData->projection != Uvw) return false;
 
   int const set = getUvwSet(*texData);
   float const scaleU = invert(texData->lenx), scaleV = invert(texData->leny);
   Pos const uvw = context.getUvw(set);
-  TexturePlace place;
   place.uvw = {(uvw.x - float(texData->ox)) * scaleU, (uvw.y - float(texData->oy)) * scaleV, 0};
   if (detail != PlaceDetail::Coordinates)
     measureOnMesh(place, context, set, scaleU, scaleV, detail == PlaceDetail::Tangents);
-  return place;
+  return true;
 }
 
 }

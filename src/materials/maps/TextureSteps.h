@@ -22,8 +22,8 @@ class TextureSteps {
 // unless they are needed.
 TexturePlace findTexturePlace(IShadeContext const&, ShaderMapper&, bool needsTangents);
 // The same for a point that nobody shades yet and a texture that follows the coordinates of the mesh, as most do: the
-// host is not asked, which costs more than the image. Empty: the mapper must say.
+// host is not asked, which costs more than the image. False: the mapper must say.
 enum class PlaceDetail { Coordinates, Width, Tangents };  // each with those before it
-Optional<TexturePlace> findPlaceOnMesh(MaterialPool const&, IShadeContext const&, PlaceDetail);
+bool findPlaceOnMesh(MaterialPool const&, IShadeContext const&, PlaceDetail, TexturePlace&);
 
 }
