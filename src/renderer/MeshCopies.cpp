@@ -1,7 +1,7 @@
 #include "renderer/MeshCopies.h"
 
 #include <cstring>
-#include <mutex>
+#include <unordered_map>
 
 #include "cinema/BaseTag.h"
 #include "cinema/NodeTypes.h"
@@ -53,37 +53,37 @@ bool hasOneMaterial(ObjectPool::Assignments const& assignments) { return assignm
 }
 
 // Exported meshes have the places of their textures in them.
-MeshCopies::MeshCopies(MaterialPool const& pool)
-    : mIsAllowed(!pool.getFlags().has(MaterialPool::Flag::ExportShaders)) {}
+MeshCopies::MeshCopies(MaterialPool const& pool, Objects& objects)
+    : mObjects(objects),
+      mIsAllowed(!pool.getFlags().has(MaterialPool::Flag::ExportShaders)),
+      mPoints(size_t(objects.size())) {}
 
-bool MeshCopies::reuse(VolumeData& vd, ManualRayObject const& object, IGeometryGroup& group,
-                       ObjectPool::Assignments& assignments) {
-  RayObject const& ray = *object.getRayObject();
-  void const* const points = mIsAllowed ? findPoints(ray) : nullptr;
-  if (!points) return false;
-  Original original;
-  {
-    std::shared_lock const lock(mLock);
-    auto const known = mOriginals.find(points);
-    if (known == mOriginals.end()) return false;
-    original = known->second;
-  }
-  if (!areAlike(ray, *original.ray)) return false;
-  assignments = ObjectPool::Assignments(vd, object);
-  if (!hasOneMaterial(assignments)) return false;
-  group.addObject(original.group->getObject(0));
-  group.setUserProperties({CustomGeometryGroupData::KEY},
-                          {*original.group->getUserProperty(CustomGeometryGroupData::KEY)});
-  return true;
+void MeshCopies::look(int item) {
+  auto const& [object, group, assignments] = mObjects[item];
+  if (mIsAllowed && object && group) mPoints[size_t(item)] = findPoints(*object->getRayObject());
 }
 
-void MeshCopies::remember(ManualRayObject const& object, IGeometryGroup const& group,
-                          ObjectPool::Assignments const& assignments) {
-  RayObject const& ray = *object.getRayObject();
-  void const* const points = mIsAllowed && hasOneMaterial(assignments) ? findPoints(ray) : nullptr;
-  if (!points || group.getObjectCount() != 1 || !group.getUserProperty(CustomGeometryGroupData::KEY)) return;
-  std::lock_guard const lock(mLock);
-  mOriginals.try_emplace(points, Original{&ray, &group});
+void MeshCopies::findOriginals() {
+  std::unordered_map<void const*, int> firsts;
+  mOriginals.reserve(mPoints.size());
+  for (int item = 0; item < int(mPoints.size()); ++item) {
+    void const* const points = mPoints[size_t(item)];
+    mOriginals.push_back(points ? firsts.try_emplace(points, item).first->second : item);
+  }
+}
+
+bool MeshCopies::reuse(VolumeData& vd, int item) const {
+  auto& [object, group, assignments] = mObjects[item];
+  ObjectPool::TemporaryObjectProperties const& original = mObjects[mOriginals[size_t(item)]];
+  Any const* const properties = original.group->getUserProperty(CustomGeometryGroupData::KEY);
+  if (!properties || original.group->getObjectCount() != 1 || !hasOneMaterial(original.materialAssignments) ||
+      !areAlike(*object->getRayObject(), *original.object->getRayObject()))
+    return false;
+  assignments = ObjectPool::Assignments(vd, *object);
+  if (!hasOneMaterial(assignments)) return false;
+  group->addObject(original.group->getObject(0));
+  group->setUserProperties({CustomGeometryGroupData::KEY}, {*properties});
+  return true;
 }
 
 }

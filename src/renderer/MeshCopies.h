@@ -1,29 +1,31 @@
 #pragma once
 
-#include <unordered_map>
+#include <vector>
 
-#include "kestal/Locks.h"
 #include "renderer/ObjectPool.h"
 
 namespace Kestal::Nubrix {
 
 // Copies of an object share the arrays of its mesh until one of them is edited, and so do equal primitives: then they
-// share the core's mesh, too. For one pass over the objects of a frame; builder tasks ask at once.
+// share the core's mesh, too. That is the mesh of the first of them, whichever is built first: the points of turned
+// objects are rounded otherwise, and a picture has to be the same each time. For one pass over the objects of a frame.
 class MeshCopies : public Noncopyable {
  public:
-  explicit MeshCopies(MaterialPool const&);
-  // Gives the group the mesh of an object before, and finds the object's own materials. False: it must be built.
-  bool reuse(VolumeData&, ManualRayObject const&, IGeometryGroup&, ObjectPool::Assignments&);
-  void remember(ManualRayObject const&, IGeometryGroup const&, ObjectPool::Assignments const&);
+  using Objects = Array<ObjectPool::TemporaryObjectProperties>;
+  MeshCopies(MaterialPool const&, Objects&);
+  // For every object, by several threads at once; then the next, once.
+  void look(int item);
+  void findOriginals();
+  bool isCopy(int item) const { return mOriginals[size_t(item)] != item; }
+  // Gives a copy the mesh of its original, which is built, and finds the object's own materials. False: it must be
+  // built itself. By several threads at once.
+  bool reuse(VolumeData&, int item) const;
 
  private:
-  struct Original {
-    RayObject const* ray;
-    IGeometryGroup const* group;
-  };
+  Objects& mObjects;
   bool const mIsAllowed;
-  ReaderWriterLock mLock;                                // of the next: every object looks, few are remembered
-  std::unordered_map<void const*, Original> mOriginals;  // by the arrays of their points
+  std::vector<void const*> mPoints;  // of each object; null: its mesh is its own
+  std::vector<int> mOriginals;       // of each object: the first with its points
 };
 
 }

@@ -119,18 +119,24 @@ void ObjectPool::buildGeometry(RenderFrameData& frameData, bool multithreaded) {
                         multithreaded ? frameData.videoPostStruct->vd->GetThreadCount() : 1,
                         [&] { return checkThreadBreak(frameData) || !frameData.building; });
   VideoPostStruct const& call = *frameData.videoPostStruct;
-  MeshCopies copies(*mMaterialPool);
-  if (!builder.run(mTemporaryProperties.size(), [&](int item, BaseDocument* scratch) {
-        auto& [object, group, assignments] = mTemporaryProperties[item];
-        if (!object || !group || copies.reuse(*call.vd, *object, *group, assignments)) return;
-        buildObjectGeometry(call, *mMaterialPool, *group, assignments, *object, scratch);
-        copies.remember(*object, *group, assignments);
-      }))
-    return;
+  int const count = mTemporaryProperties.size();
+  MeshCopies copies(*mMaterialPool, mTemporaryProperties);
+  if (!builder.run(count, [&](int item, BaseDocument*) { copies.look(item); })) return;
+  copies.findOriginals();
+  // Copies take over what their originals have then.
+  for (bool const areCopies : {false, true}) {
+    if (!builder.run(count, [&](int item, BaseDocument* scratch) {
+          auto& [object, group, assignments] = mTemporaryProperties[item];
+          if (!object || !group || copies.isCopy(item) != areCopies) return;
+          if (!areCopies || !copies.reuse(*call.vd, item))
+            buildObjectGeometry(call, *mMaterialPool, *group, assignments, *object, scratch);
+        }))
+      return;
+  }
 
   InstanceSources const sources{frameData.videoPostStruct, mMaterialPool, &mAnimationPool};
   std::atomic<RayObject*> unreachable{nullptr};
-  if (!builder.run(mTemporaryProperties.size(), [&](int item, BaseDocument*) {
+  if (!builder.run(count, [&](int item, BaseDocument*) {
         TemporaryObjectProperties const& entry = mTemporaryProperties[item];
         TemporaryObjectProperties const* const root = entry.object ? findRoot(entry) : nullptr;
         if (!root || !root->group) return;
