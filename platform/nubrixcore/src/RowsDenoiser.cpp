@@ -284,16 +284,19 @@ void RowsDenoiser::prepareElements(int x, int y, float const (&shares)[3]) {
 }
 
 void RowsDenoiser::measureRoughness(int y) {
+  constexpr float BUMPS_MATTER = 30;  // leaves and relief are rough without any noise
   float* const roughness = getRow(ROUGHNESS, y);
   for (int x = 2 - MARGIN; x < mLayout.size.x + MARGIN - 2; ++x) {
-    roughness[x] = 0;
-    for (int plane = ODD; plane < ODD + 3; ++plane) {
-      auto const get = [&](int column, int row) {
-        return getRow(plane, row)[column] + getRow(plane + EVEN, row)[column];
-      };
-      float const around = get(x - 1, y) + get(x + 1, y) + get(x, y - 1) + get(x, y + 1);
-      roughness[x] += square(get(x, y) / 2 - around / 8);
+    auto const getDifference = [&](auto const& get) {
+      return square(get(x, y) - (get(x - 1, y) + get(x + 1, y) + get(x, y - 1) + get(x, y + 1)) / 4);
+    };
+    float ofLight = 0, ofNormals = 0;
+    for (int c = 0; c < 3; ++c) {
+      ofLight += getDifference(
+          [&](int column, int row) { return (getRow(ODD + c, row)[column] + getRow(EVEN + c, row)[column]) / 2; });
+      ofNormals += getDifference([&](int column, int row) { return getRow(SMOOTH_NORMAL + c, row)[column]; });
     }
+    roughness[x] = ofLight / (1 + BUMPS_MATTER * ofNormals);
   }
   // The halves' light without the albedo; its noise is that of a channel.
   for (int half = 0; half < 2; ++half)

@@ -139,7 +139,7 @@ void RowsDenoiser::addTile(int left, int top, int dx, int dy, int plane, Tile co
 // Albedo and normals are noisy themselves where something is blurred.
 void RowsDenoiser::smoothGuides(int left, int top) {
   constexpr int REACH = 3;
-  constexpr float TOLERANCE = 2;
+  constexpr float TOLERANCE = 1;
   Tile weights, total = {}, sums[6] = {};
   for (int dy = -REACH; dy <= REACH; ++dy)
     for (int dx = -REACH; dx <= REACH; ++dx) {
@@ -211,7 +211,7 @@ void RowsDenoiser::explain(int x, int y, int half, float const* weights) {
   neighbours.count = count;
 
   // Causes that are noisy themselves explain less than they seem to.
-  constexpr float NOISE_MATTERS = 3, SMALLEST = 1e-6f;
+  constexpr float NOISE_MATTERS = 30, SMALLEST = 1e-6f;
   float const albedoNoise = NOISE_MATTERS * getRow(ALBEDO_NOISE, y)[x],
               normalNoise = NOISE_MATTERS * getRow(NORMAL_NOISE, y)[x];
   constexpr int ONE = 2;  // its place beside the last causes
@@ -304,7 +304,7 @@ void RowsDenoiser::collectRow(int y) {
 }
 
 void RowsDenoiser::weighGuides(int left, int top, int dx, int dy, Tile& weights) const {
-  constexpr float ALBEDO_TOLERANCE = 0.1f, NORMAL_TOLERANCE = 0.15f, OF_NOISE = 30;
+  constexpr float ALBEDO_TOLERANCE = 0.2f, NORMAL_TOLERANCE = 0.15f, OF_NOISE = 10;
   for (int row = 0; row < HEIGHT; ++row) {
     auto const getOwn = [&](int plane) { return getRow(plane, top + row) + left; };
     auto const getOther = [&](int plane) { return getRow(plane, top + row + dy) + left + dx; };
