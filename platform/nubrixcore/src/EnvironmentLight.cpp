@@ -27,6 +27,12 @@ void EnvironmentLight::buildTable(Scheduler& scheduler, std::atomic<bool> const&
   mGlimpses = lookAround(scheduler);
 }
 
+float EnvironmentLight::divideSamples(bool areRaysGood) {
+  if (!mColor.map) return mMean;
+  mTable.divideSamples(areRaysGood);
+  return areRaysGood ? mTable.getConcentrated() : mMean;
+}
+
 bool EnvironmentLight::shows(ColorOrMap const& color, Scheduler& scheduler) {
   if (!(mSource == color)) return false;
   if (!mColor.map) return true;

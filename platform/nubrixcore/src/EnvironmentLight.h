@@ -17,6 +17,9 @@ class EnvironmentLight {
   bool shows(ColorOrMap const&, Scheduler&);
 
   float getMeanRadiance() const { return mMean; }
+  // Divides the samples between a sun and the rest, by whether rays that go on from surfaces find the sky as well.
+  // Answers the part of the mean radiance that needs samples.
+  float divideSamples(bool areRaysGood);
   Rgb getRadiance(CameraSample const&, Ray const&, RayType, int depth, Sampler&) const;
   Dir sample(Pos const& numbers, float& density) const;  // per solid angle
   float getDensity(Dir const&) const;

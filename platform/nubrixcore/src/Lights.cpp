@@ -145,8 +145,15 @@ void Lights::State::divideFar() {
   // Many skies show only to the camera: samples would find them black.
   if (!(farImportance > 0)) return;
   for (int i = 0; i < count; ++i) farShares[i] = getFarImportance(i) / farImportance;
+  // Behind glass the path bends, and only samples find the sky; those of shadow catchers stand alone.
+  bool const areRaysGood = scene.settings.lightSamplingMode == LightSamplingMode::MIS &&
+                           !scene.geometry.hasTransparentInstances() && scene.catcherInstances.empty();
+  float concentrated = 0;
+  for (Environment const& environment : environments)
+    concentrated += PI * environment.light->divideSamples(areRaysGood);
   if (count != 2) return;
-  farShares[0] = getEvenShare(farShares[0], farShares[1], true);
+  farShares[0] = suns.size() == 1 ? getSunShare(getFarImportance(0), getFarImportance(1), concentrated)
+                                  : getEvenShare(farShares[0], farShares[1], true);
   farShares[1] = 1 - farShares[0];
 }
 

@@ -49,6 +49,13 @@ inline float getEvenShare(float left, float right, bool areFew) {
   return !areFew || !(right > 0) ? exact : std::clamp(std::round(exact * 4), 1.f, 3.f) / 4;
 }
 
+// A sun's share beside a sky. Where little of the sky's light is `concentrated`, the rays that go on from surfaces find
+// it better than samples do, and nearly all of those are for the sun.
+inline float getSunShare(float sun, float sky, float concentrated) {
+  constexpr float LITTLE = 0.05f, NEARLY_ALL = 127.f / 128;
+  return concentrated < sun * LITTLE ? NEARLY_ALL : getEvenShare(sun, sky, true);
+}
+
 // A square whose light changes evenly between its corners (0, 0), (1, 0), (0, 1) and (1, 1). Moves two even numbers to
 // where they fall as often as it is bright there, and answers how bright.
 inline float drawBetween(std::array<float, 4> const& corners, Vector2& random) {

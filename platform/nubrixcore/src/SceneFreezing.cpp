@@ -65,6 +65,9 @@ void FrozenScene::setInstance(int place, SceneInstance next) {
   bool const glows = hasMaterial(next, [](auto const& material) { return material.emission; });
   if (glows || glowingInstances.contains(place)) lights->near.markChanged();
   note(glowingInstances, place, glows);
+  note(catcherInstances, place, hasMaterial(next, [](auto const& material) {
+         return std::ranges::any_of(material.forRay, [](auto* seen) { return seen && seen->isCatcher; });
+       }));
   note(displacedInstances, place, hasMaterial(next, [](auto const& material) { return material.displacement; }));
   counts.movingInstances += next.moves - instance.moves;
   counts.instances += bool(next.handle) - bool(instance.handle);

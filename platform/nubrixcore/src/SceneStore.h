@@ -76,7 +76,7 @@ struct FrozenScene : Polymorphic, Noncopyable {
   bool keepOutsideMask = false;                    // their pixels keep what they show, else they become transparent
   SharedPtr<DisplayChain const> display;           // how colours will be shown
 
-  std::set<int> displacedInstances, glowingInstances;  // by their materials
+  std::set<int> displacedInstances, glowingInstances, catcherInstances;  // by their materials
   AutoPtr<KeptDisplacements> displacements;
   AutoPtr<KeptLights> lights;
   std::vector<int> movedInstances;  // the tree shows them as they were: elsewhere, in other geometry or other light

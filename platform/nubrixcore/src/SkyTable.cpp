@@ -181,7 +181,7 @@ void SkyTable::build(int columns, Look const& look, Scheduler& scheduler, std::a
     for (int column = 0; column < mWidth; ++column)
       getCell(row, column) += least * getStretch((float(row) + 0.5f) / float(mHeight));
 
-  // Look closer at the bright ones.
+  // Look closer at the bright ones and around them, where an edge may have fallen between two looks.
   constexpr float BRIGHT = 3e-5f;                                     // of all light
   float const bright = mMean > 0 ? float(total * BRIGHT) : INFINITY;  // in a black sky there is nothing to find
   struct Divided {
@@ -189,9 +189,15 @@ void SkyTable::build(int columns, Look const& look, Scheduler& scheduler, std::a
     Parts parts;
   };
   std::vector<Divided> divided;
+  auto const isBright = [&](int row, int column) {
+    for (int y = std::max(row - 1, 0); y <= std::min(row + 1, mHeight - 1); ++y)
+      for (int x = column - 1; x <= column + 1; ++x)
+        if (getCell(y, (x + mWidth) % mWidth) > bright) return true;
+    return false;
+  };
   for (int row = 0; row < mHeight; ++row)
     for (int column = 0; column < mWidth; ++column)
-      if (getCell(row, column) > bright) divided.push_back({row, column});
+      if (isBright(row, column)) divided.push_back({row, column});
   Divider const eye(*this, look, least, bright);
   runOnWorkers(scheduler, int(divided.size()), 16, [&](int i) {
     if (cancelled) return;
@@ -212,7 +218,9 @@ void SkyTable::build(int columns, Look const& look, Scheduler& scheduler, std::a
     }
     mParts.corners.insert(mParts.corners.end(), cell.parts.corners.begin(), cell.parts.corners.end());
   }
-  double const sunLight = separateSun();
+  double const sunLight = separateSun(), unit = cellCount * 4 * PI;
+  mSunMean = float(sunLight / unit);
+  mConcentrated = float(getConcentratedLight() / unit);
 
   // The sums that samples are drawn by.
   total = 0;
@@ -224,7 +232,8 @@ void SkyTable::build(int columns, Look const& look, Scheduler& scheduler, std::a
     closeSums(columns, mWidth, &mColumnGuides[size_t(row) * (mWidth / GROUP)]);
   }
   closeSums(mRows.data(), mHeight, mRowGuide.data());
-  if (mMean > 0) mMean = float((total + sunLight) / (cellCount * 4 * PI)) - least;
+  if (mMean > 0) mMean = float((total + sunLight) / unit) - least;
+  divideSamples(false);
 }
 
 // Takes a sun's cells out of the table, when there is one. Drawn together with the sky, now more and now fewer samples
@@ -233,7 +242,6 @@ double SkyTable::separateSun() {
   constexpr float SUN = 1000, EDGE = 30;  // times the sky's mean
   mSunCells.clear();
   mSunSums.clear();
-  mSunShare = 0;
   double sun = 0, total = 0;
   bool isFound = false;
   for (int row = 0; row < mHeight; ++row) {
@@ -248,10 +256,30 @@ double SkyTable::separateSun() {
     }
   }
   if (!isFound) return 0;
-  mSunShare = getEvenShare(float(sun), float(total - sun), true);
   for (float& sum : mSunSums) sum /= float(sun);
   for (int const cell : mSunCells) mColumns[size_t(cell / mWidth) * (mWidth + GROUP) + cell % mWidth] = 0;
   return sun;
+}
+
+// Of what is left in the table, the light that samples meet more often than the rays of a matt surface do.
+double SkyTable::getConcentratedLight() const {
+  constexpr double RAYS = 0.3;  // their density
+  double total = 0, result = 0;
+  for (float const light : mColumns) total += light;
+  for (int row = 0; row < mHeight; ++row) {
+    double const scale = double(mWidth) * mHeight / (total * getStretch((float(row) + 0.5f) / float(mHeight)));
+    for (int column = 0; column < mWidth; ++column) {
+      double const light = mColumns[size_t(row) * (mWidth + GROUP) + column], density = light * scale;
+      result += light * density * density / (density * density + RAYS * RAYS);
+    }
+  }
+  return result;
+}
+
+void SkyTable::divideSamples(bool areRaysGood) {
+  // By what a surface gets that faces them: of the sun all, of a sky around it a quarter.
+  float const sun = 4 * mSunMean, rest = mMean - mSunMean;
+  mSunShare = sun > 0 ? getSunShare(sun, rest, areRaysGood ? mConcentrated : rest) : 0;
 }
 
 // ---- drawing ----

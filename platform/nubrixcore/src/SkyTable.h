@@ -20,6 +20,9 @@ class SkyTable {
   void build(int columns, Look const&, Scheduler&, std::atomic<bool> const& cancelled);  // unusable when cancelled
   int getColumnCount() const { return mWidth; }
   float getMean() const { return mMean; }
+  float getConcentrated() const { return mSunMean + mConcentrated; }  // part of the mean that rays rarely find
+  // Whether rays that go on from surfaces find the sky, too.
+  void divideSamples(bool areRaysGood);
 
   // By a place and a choice between the sun and the rest. The density is per solid angle.
   Dir sample(Pos const& numbers, float& density) const;
@@ -47,6 +50,7 @@ class SkyTable {
   class Divider;
 
   double separateSun();
+  double getConcentratedLight() const;
 
   int mWidth = 0, mHeight = 0;
   std::vector<float> mColumns, mRows;              // running sums, each row and the whole from 0 to 1
@@ -56,7 +60,7 @@ class SkyTable {
   float mSunShare = 0;         // of all samples; the sums above are those of the rest
   std::vector<int> mSunCells;  // in the order of the table
   std::vector<float> mSunSums;
-  float mMean = 0;
+  float mMean = 0, mSunMean = 0, mConcentrated = 0;  // of the sky, of its sun, and of what is bright in the rest
 };
 
 }

@@ -16,6 +16,15 @@ class Panorama : public EntityClass<Panorama, IMap> {
   void prepareForRendering() const override {}
 };
 
+// As bright all around as a colour.
+class EvenMap : public EntityClass<EvenMap, IMap> {
+ public:
+  RgbAlpha evalColorImpl(IShadeContext const&, MapCache*) const override { return {Rgb(1, 1, 1), 1}; }
+  MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override { return {}; }
+  Dir evalBumpImpl(IShadeContext const&, MapCache*) const override { return {}; }
+  void prepareForRendering() const override {}
+};
+
 // One point of a floor that stands for a photograph, looked at from the side.
 class ShadowCatcherTest : public CoreTest {
  protected:
@@ -82,6 +91,14 @@ TEST_F(ShadowCatcherTest, ShadowsCountByTheirLight) {
   add(*core, makeQuad({}, {0, 0, 5}, {5, 0, 0}), catcher);
   add(*core, makeQuad({-0.1f, 500, 0}, {0, 500, 0}, {0, 0, 500}), makeDiffuse({}));
   expectPicture(PHOTOGRAPH * 0.5f, 1, "half of the sky", 0.02f);
+
+  // Samples for surfaces would nearly all go to the sun here.
+  core->getScene().clear();
+  core->getScene().setEnvironment(ColorOrMap(EntityHolder<IMap>(makeEntity<EvenMap>())), OpaqueHandle());
+  addSun(first, {0, 1, 0}, 3 * float(M_PI) / 121);
+  add(*core, makeQuad({}, {0, 0, 5}, {5, 0, 0}), catcher);
+  add(*core, makeQuad({0, 1, 0}, {0, 0, 0.05f}, {0.05f, 0, 0}), makeDiffuse({}));
+  expectPicture(PHOTOGRAPH * 0.25f, 1, "a sun beside a sky of a third of its light", 0.02f);
 }
 
 // A photograph that is lit like a surface takes the light that objects beside it send on, if it is told to.
