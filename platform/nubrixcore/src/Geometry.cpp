@@ -207,8 +207,8 @@ void Geometry::askInstances(Ray const& ray, RTCRay& query, RTCIntersectContext& 
 // Shows a visitor each surface of a cut-out that a search comes across. No exception may pass through Embree: the first
 // one ends the search and goes on after it.
 struct Geometry::FilteredContext : RTCIntersectContext {
-  FilteredContext(Geometry const& geometry, Ray const& ray, Visitor* visitor)
-      : geometry(geometry), ray(ray), visitor(visitor) {
+  FilteredContext(Geometry const& geometry, Ray const& ray, Visitor* visitor, bool passesTransparent = false)
+      : geometry(geometry), ray(ray), visitor(visitor), passesTransparent(passesTransparent) {
     rtcInitIntersectContext(this);
     if (visitor) filter = &decide;
   }
@@ -219,13 +219,20 @@ struct Geometry::FilteredContext : RTCIntersectContext {
   Geometry const& geometry;
   Ray const& ray;
   Visitor* const visitor;
+  bool const passesTransparent;
+  bool hasPassed = false;
   std::exception_ptr problem;
 
  private:
   static void decide(RTCFilterFunctionNArguments const* met) {
     auto& self = *static_cast<FilteredContext*>(met->context);
     auto const& found = *reinterpret_cast<RTCHit const*>(met->hit);
-    if (self.problem || self.geometry.mScene.instances[int(found.instID[0])].mask != RayMask::CutOut) return;
+    RayMask const mask = self.geometry.mPlacements[found.instID[0]].mask;
+    if (mask == RayMask::Transparent && self.passesTransparent) {
+      self.hasPassed = true;
+      met->valid[0] = 0;
+    }
+    if (mask != RayMask::CutOut || self.problem) return;
     try {
       Hit hit;
       self.geometry.describe(self.ray, found, reinterpret_cast<RTCRay const*>(met->ray)->tfar, hit);
@@ -289,11 +296,9 @@ void Geometry::describe(Ray const& ray, RTCHit const& found, float distance, Hit
   hit.epsilon = mScene.settings.rayEpsilon > 0 ? mScene.settings.rayEpsilon : extent * Hit::ROUNDING;
 }
 
-bool Geometry::isOccluded(Ray const& ray, RayMask mask) const {
+bool Geometry::isOccluded(Ray const& ray, RTCIntersectContext& context) const {
   if (!mTopScene || !isInReach(ray)) return false;
-  RTCRay query = makeQuery(ray, mask);
-  RTCIntersectContext context;
-  rtcInitIntersectContext(&context);
+  RTCRay query = makeQuery(ray, RayMask::All);
   askInstances(ray, query, context, [&query](RTCScene scene, RTCIntersectContext& context) {
     rtcOccluded1(scene, &context, &query);
     return query.tfar < 0;
@@ -301,16 +306,17 @@ bool Geometry::isOccluded(Ray const& ray, RayMask mask) const {
   return query.tfar < 0;
 }
 
-bool Geometry::endsAtCutOut(Ray const& ray, Visitor& visitor) const {
-  if (!mTopScene || !isInReach(ray)) return false;
-  RTCRay query = makeQuery(ray, RayMask::CutOut);
-  FilteredContext context(*this, ray, &visitor);
-  askInstances(ray, query, context, [&query](RTCScene scene, RTCIntersectContext& context) {
-    rtcOccluded1(scene, &context, &query);
-    return query.tfar < 0;
-  });
+bool Geometry::isOccluded(Ray const& ray) const {
+  RTCIntersectContext context;
+  rtcInitIntersectContext(&context);
+  return isOccluded(ray, context);
+}
+
+Geometry::Obstacle Geometry::findObstacle(Ray const& ray, Visitor& visitor) const {
+  FilteredContext context(*this, ray, mHasCutOuts || mHasTransparent ? &visitor : nullptr, true);
+  bool const isBlocked = isOccluded(ray, context);
   context.finish();
-  return query.tfar < 0;
+  return isBlocked ? Obstacle::Opaque : context.hasPassed ? Obstacle::Transparent : Obstacle::None;
 }
 
 ObjectView const& Geometry::getObject(Hit const& hit) const { return getInstance(hit).getObject(hit.object); }

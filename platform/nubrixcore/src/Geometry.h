@@ -96,12 +96,12 @@ class Geometry : public Noncopyable {
 
   // The nearest surface within the ray's distances; false: none, the hit is unchanged.
   bool trace(Ray const&, Hit&, RayMask = RayMask::All, Visitor* = nullptr) const;
-  // Anything of that kind within the ray's distances? Shadow rays ask for Opaque first; when the scene has
-  // transparent instances they then trace through these.
-  bool isOccluded(Ray const&, RayMask = RayMask::Opaque) const;
+  bool isOccluded(Ray const&) const;  // by anything within the ray's distances
+  // What is in the way of light, found in one search: something opaque, or a cut-out where the visitor stops; else
+  // transparent instances, which trace() shows in their order.
+  enum class Obstacle : uint8_t { None, Transparent, Opaque };
+  Obstacle findObstacle(Ray const&, Visitor&) const;
   bool hasTransparentInstances() const { return mHasTransparent; }
-  bool endsAtCutOut(Ray const&, Visitor&) const;
-  bool hasCutOuts() const { return mHasCutOuts; }
 
   // Surface questions, by a hit or by the indices that name a primitive.
   ObjectView const& getObject(Hit const&) const;
@@ -125,6 +125,7 @@ class Geometry : public Noncopyable {
   void boxInstances();
   struct FilteredContext;
   template<class Ask> void askInstances(Ray const&, RTCRay& query, RTCIntersectContext&, Ask const&) const;
+  bool isOccluded(Ray const&, RTCIntersectContext&) const;
   void describe(Ray const&, RTCHit const&, float distance, Hit&) const;
 
   // A tree over a handful of instances costs a ray more than a look at the box of each.

@@ -2,7 +2,6 @@
 
 #include "nubrixcore/src/PathTracer.h"
 #include "nubrixcore/src/PostProcess.h"
-#include "nubrixcore/src/RunOnWorkers.h"
 
 namespace Kestal::Nubrix {
 namespace {
@@ -48,8 +47,8 @@ Integrator::State::State(FrozenScene const& scene, ArrayView<RenderElementData c
       isStopped(isStopped) {
   // The limits are meant for the picture as it is exposed.
   Flags<ColorUnMap> others = Flags(ColorUnMap::Lut) | ColorUnMap::ToneMapping;
-  float white = scene.display ? scene.display->unMap({1, 1, 1}, others).getMean() : 1;
-  auto limit = [white](float clamp) { return clamp > 0 ? clamp * white : Ray::infinity; };
+  white = scene.display ? scene.display->unMap({1, 1, 1}, others).getMean() : 1;
+  auto limit = [this](float clamp) { return clamp > 0 ? clamp * white : Ray::infinity; };
   clampDirect = limit(scene.settings.clampDirect);
   clampIndirect = limit(scene.settings.clampIndirect);
 }
@@ -60,46 +59,6 @@ Integrator::Integrator(FrozenScene const& scene, ArrayView<RenderElementData con
 Integrator::~Integrator() = default;
 
 int Integrator::getLightCount() const { return mState->lights.getCount() + mState->scene.lightShaders.size(); }
-
-int64_t Integrator::learn(int64_t passes, Scheduler& scheduler, std::atomic<bool> const& cancelled) {
-  FrozenScene const& scene = mState->scene;
-  if (!scene.settings.indirectLight || !scene.settings.lightCalculation) return 0;
-
-  // Three rounds, each guided by the ones before and twice as long. Each part of the work begins in a place of its own
-  // in the picture, where paths meet the same things.
-  constexpr int SIDE = 16, PARTS = SIDE * SIDE, LEAST = 5000, MOST = 60000, ALL_ROUNDS = 7;
-  Pixel const size = scene.camera.getImageSize();
-  int const paths = int(std::min<int64_t>(MOST, int64_t(size.x) * size.y * passes / (10 * ALL_ROUNDS)));
-  if (paths < LEAST || paths <= mLearntPaths) return 0;
-  mLearntPaths = paths;
-  std::vector<Guide::Lesson> lessons[PARTS];
-  std::atomic<int64_t> rays{0};
-  for (int factor = 1; factor < ALL_ROUNDS; factor *= 2) {
-    runOnWorkers(scheduler, PARTS, 1, [&](int part) {
-      std::vector<Float4> elements(mState->elements.getCount());
-      SampleResult result;
-      result.elements = elements.data();
-      int64_t taken = 0;
-      for (int i = 0; i < paths * factor / PARTS && !cancelled; ++i) {
-        Sampler sampler(1, uint32_t(factor), {part, -1}, uint32_t(i));
-        Vector2 const random = sampler.next2();
-        Vector2 const place{(float(part % SIDE) + random.x) / SIDE * float(size.x),
-                            (float(part / SIDE) + random.y) / SIDE * float(size.y)};
-        CameraSample camera;
-        camera.pixel = {std::min(int(place.x), size.x - 1), std::min(int(place.y), size.y - 1)};
-        if (!scene.camera.createSample(place, sampler, camera)) continue;
-        PathTracer path(*mState, camera, sampler, result);
-        path.noteLessons(lessons[part]);
-        path.run();
-        taken += result.rays;
-      }
-      rays += taken;
-    });
-    if (cancelled) break;
-    mState->guide.learn(lessons, scheduler);
-  }
-  return rays;
-}
 
 void Integrator::sample(CameraSample const& camera, Sampler& sampler, SampleResult& result) const {
   PathTracer(*mState, camera, sampler, result).run();

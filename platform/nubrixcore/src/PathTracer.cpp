@@ -32,7 +32,7 @@ void PathTracer::run() {
   if (!mState.elements.isEmpty()) mState.elements.begin(mResult.elements);
   while (step()) {}
   mResult.alpha = mBranchAlpha + mAlpha * mShare;
-  if (mLessons) finishLessons();
+  if (mNotes) finishNotes();
   if (!mState.elements.isEmpty()) {
     divideReflected();
     mState.elements.finish(mParts, mResult.radiance, mResult.alpha, mResult.elements);
@@ -150,12 +150,13 @@ bool PathTracer::shadeSurface(Hit& hit, CompiledMaterial const& material, Option
   if (material.isCatcher || mCaught) {
     if (Optional<bool> const goesOn = shadeCatcher(vertex, point, material, context)) return *goesOn;
   }
-  bool const branches = branchesAt(bsdf);
-  if (branches && !bsdf.hasMirrors()) mRaysOn = BRANCHES;
+  Branching const branching = getBranching(bsdf);
+  if (branching == Branching::Rough) mRaysOn = getRoughWays();
   gatherLight(vertex, context);
   Departure const departure{hit, point, material, bsdf, vertex};
-  if (!branches) return leaveSurface(departure, mSampler.next3());
-  return bsdf.hasMirrors() ? leaveGlass(departure) : leaveTwice(departure);
+  if (branching == Branching::Rough) return leaveRough(departure);
+  if (branching == Branching::Glass) return leaveGlass(departure);
+  return leaveSurface(departure, mSampler.next3());
 }
 
 // Sharp highlights of lamps that light up diffuse surfaces are caustics; the even light of the sky is none.
@@ -216,13 +217,13 @@ bool PathTracer::leaveSurface(Departure const& departure, Pos const& numbers) {
     mRaysOn = 1;
     return leaveSubsurface(hit, sample);
   }
-  if (mLessons && sample.component == BsdfComp::diffuse) beginLesson(hit, point, sample.direction);
+  if (mNotes && sample.component == BsdfComp::diffuse) beginLesson(hit, point, sample.direction);
   if (point.passesStraight && sample.component == BsdfComp::refract) return goStraightOn(hit, point, material);
 
   // Remember what the lights met next have to know.
   mDensity = sample.density * float(std::exchange(mRaysOn, 1));
   if (!sample.isMirror) {
-    mLightSamples = getLightSamples(vertex);
+    mLightSamples = getLightSamples();
     ++mRoughDepth;
     mSpread = std::max(mSpread, sample.spread);
     mOrigin = hit.position;
@@ -294,25 +295,6 @@ void PathTracer::describeForDenoiser(MaterialPoint const& point, Bsdf const& bsd
   if (mGuideShare > 0) return;
   Rgb const color = mThroughput * (1 / mShare) * (bsdf.isEmpty() ? WHITE : bsdf.getAlbedo());
   mResult.albedo = {std::min(color.r, 1.f), std::min(color.g, 1.f), std::min(color.b, 1.f)};
-}
-
-void PathTracer::beginLesson(Hit const& hit, MaterialPoint const& point, Dir const& direction) {
-  Dir const local = Microfacet::Frame(point.normal).toLocal(direction);
-  GuideTable const* const guide = mState.guide.find(hit.position, point.normal);
-  mOpenLessons.push_back({{hit.position, uint8_t(Guide::getSide(point.normal)), uint8_t(GuideTable::getCell(local)), 0},
-                          guide ? guide->getFactor(local) : 1,
-                          MapMath::luminance(mThroughput),
-                          MapMath::luminance(mResult.radiance)});
-}
-
-void PathTracer::finishLessons() {
-  constexpr float MOST = 1e6f;
-  for (auto& [lesson, frequency, throughput, lightBefore] : mOpenLessons) {
-    float const light = (MapMath::luminance(mResult.radiance) - lightBefore) / throughput;
-    if (!std::isfinite(light)) continue;
-    lesson.squaredLight = std::min(light * light / frequency, MOST);
-    mLessons->push_back(lesson);
-  }
 }
 
 // A direction may be due to several components: a white highlight on blue paint leaves the paint's own light blue.

@@ -16,7 +16,9 @@ struct Integrator::State {
   MediumStack cameraMedia;           // the camera's surroundings
   float clampDirect, clampIndirect;  // radiance, infinite when off
   Guide guide;
-  bool branches;  // the first surfaces may send two rays on: a pixel's samples see the same
+  bool branches;      // the first surfaces may send several rays on: a pixel's samples see the same
+  int roughWays = 1;  // how many the first rough one sends on, as learnt
+  float white;        // the brightest luminance that the screen can show
   std::atomic<bool> const& isStopped;
 
   State(FrozenScene const&, ArrayView<RenderElementData const>, Scheduler&, std::atomic<bool> const& isStopped);
@@ -24,14 +26,21 @@ struct Integrator::State {
 
 class ShadowCatcher;
 
+// What a path tells those that come after it.
+struct PathNotes {
+  std::vector<Guide::Lesson>& lessons;  // its own are added
+  float light = 0, lightBefore = 0;     // luminance of all that it found, and when it left its first rough surface
+  int rays = 0, raysBefore = 0;         // the same for rays
+  float savedByGuide = 0;               // how much more noise there would have been without
+};
+
 // Follows one camera sample through the scene. At every surface it gathers the light of lamps, then goes on in one
 // direction. A value on the worker's stack.
 class PathTracer final : private IPathServices {
  public:
   PathTracer(Integrator::State const&, CameraSample const&, Sampler&, SampleResult&);
   void run();
-  // Where diffuse surfaces got their light from, for the guide; before run().
-  void noteLessons(std::vector<Guide::Lesson>& lessons) { mLessons = &lessons; }
+  void take(PathNotes& notes) { mNotes = &notes; }  // before run()
 
  private:
   // The place where the path changes its direction: a surface, or a point in a medium (no bsdf).
@@ -62,7 +71,6 @@ class PathTracer final : private IPathServices {
   };
 
   static constexpr float FAR = 1e10f;  // stands for no end where lengths are multiplied
-  static constexpr int BRANCHES = 2;   // of a path at its first rough surface
 
   static bool isBlack(Rgb const& light) { return !(MapMath::largest(light) > 0); }
 
@@ -74,15 +82,19 @@ class PathTracer final : private IPathServices {
   bool goStraightOn(Hit const&, MaterialPoint const&, CompiledMaterial const&);
   bool leaveSurface(Departure const&, Pos const& numbers);
   void describeForDenoiser(MaterialPoint const&, Bsdf const&);
-  void beginLesson(Hit const&, MaterialPoint const&, Dir const& direction);
-  void finishLessons();
   void noteFirstShares(Bsdf const&, BsdfSample const&);
   void crossSurface(Hit const&, MaterialPoint const&, CompiledMaterial const&, Dir const& direction);
   void showFlat(Hit const&, MaterialPoint const&, Bsdf const&);
 
-  // Two ways on from one surface (PathTracerBranches.cpp)
-  bool branchesAt(Bsdf const&) const;
-  bool leaveTwice(Departure const&);
+  // Notes for the paths that follow (Learning.cpp)
+  void beginLesson(Hit const&, MaterialPoint const&, Dir const& direction);
+  void finishNotes();
+
+  // Several ways on from one surface (PathTracerBranches.cpp)
+  enum class Branching : uint8_t { None, Rough, Glass };
+  Branching getBranching(Bsdf const&) const;
+  int getRoughWays() const { return mNotes ? 1 : mState.roughWays; }
+  bool leaveRough(Departure const&);
   bool leaveGlass(Departure const&);
   void followBranch(PathTracer& branch, Departure const&, Pos const& numbers);
   void weigh(float share);
@@ -114,14 +126,11 @@ class PathTracer final : private IPathServices {
   void addEmission(Hit const&, MaterialPoint const&, CompiledMaterial const&, float opacity);
   void addBackground();
   void noteBlockedSky(CompiledMaterial const&);
-  // How often a place asks for lamps. A highlight is bright, and its noise soon seen; so is that of two
-  // lamps, once bounced light has less: half of four samples are even on each. A part for each of more lamps would see
-  // a corner of it only.
-  int getLightSamples(Vertex const& vertex) const {
+  // How often a place asks for lamps. Half of four samples are even on each of two lamps; a part for each of more lamps
+  // would see a corner of it only.
+  int getLightSamples() const {
     if (mRoughDepth > 0) return 1;
-    bool const isNoisy =
-        (vertex.bsdf && vertex.bsdf->hasHighlights()) || (mState.branches && mState.lights.hasTwoLamps());
-    return std::max(mSettings.lightSamples, 1) * (isNoisy ? 2 : 1);
+    return std::max(mSettings.lightSamples, 1) * (mState.branches && mState.lights.hasTwoLamps() ? 2 : 1);
   }
   float getWeightOfMetLight(LightHit const&) const;
 
@@ -161,7 +170,7 @@ class PathTracer final : private IPathServices {
   // What came by way of the first surface, and how much of each colour its components sent on.
   Rgb mReflectedDirect, mReflectedIndirect, mFirstShares[4];
   MediumStack mMedia;
-  std::vector<Guide::Lesson>* mLessons = nullptr;
+  PathNotes* mNotes = nullptr;
   struct OpenLesson {
     Guide::Lesson lesson;
     float frequency, throughput, lightBefore;

@@ -1,47 +1,68 @@
-// Paths that go on in two ways.
+// Paths that go on in several ways.
 #include "nubrixcore/src/PathTracer.h"
 
 namespace Kestal::Nubrix {
 
-// Does the path go on in two ways? Only near the camera, and not where its own look is noisy. In daylight little light
-// comes from other surfaces.
-bool PathTracer::branchesAt(Bsdf const& bsdf) const {
+// Several ways only near the camera, and not where its own look is noisy.
+PathTracer::Branching PathTracer::getBranching(Bsdf const& bsdf) const {
   constexpr int GLASS_DEPTH = 3;       // into a thing, out of it, and once mirrored inside
   constexpr float LEAST_SHARE = 0.3f;  // weaker ways are not worth another
-  if (!mBranches || mRoughDepth > 0 || mVolumeDepth > 0 || mLessons || mCaught || bsdf.isEmpty()) return false;
-  if (!bsdf.hasMirrors()) return mShare > LEAST_SHARE && bsdf.isOpaque() && !mState.lights.hasFarLights();
-  return bsdf.hasOnlyMirrors() && bsdf.getLobeCount() == 2 && mDepth < GLASS_DEPTH && !mState.elements.hasRawLight();
+  if (mRoughDepth > 0 || mVolumeDepth > 0 || mCaught || bsdf.isEmpty()) return Branching::None;
+  if (!bsdf.hasMirrors()) return mShare > LEAST_SHARE && bsdf.isOpaque() ? Branching::Rough : Branching::None;
+  bool const isClearGlass = bsdf.hasOnlyMirrors() && bsdf.getLobeCount() == 2;
+  bool const mayBranch = mBranches && !mNotes && !mState.elements.hasRawLight();
+  return isClearGlass && mayBranch && mDepth < GLASS_DEPTH ? Branching::Glass : Branching::None;
 }
 
-// Most noise comes with the light that surfaces send each other. The first rough surface asks for it twice, which takes
-// less time than another look from the camera.
-bool PathTracer::leaveTwice(Departure const& departure) {
+// Where most noise comes with the light that surfaces send each other, the first rough one asks for it several times.
+// That takes less time than another look from the camera.
+bool PathTracer::leaveRough(Departure const& departure) {
+  if (mNotes) {
+    mNotes->lightBefore = MapMath::luminance(mResult.radiance);
+    mNotes->raysBefore = mResult.rays;
+  }
+  int const ways = getRoughWays();
+  if (ways == 1) return leaveSurface(departure, mSampler.next3());
   Sampler const sampler = mSampler;
-  weigh(1.f / BRANCHES);
-  mSampler = sampler.getBranch(0, BRANCHES);
-  PathTracer branch(*this);
-  followBranch(branch, departure, mSampler.next3());
-  mIsCaptured = true;
-  mSampler = sampler.getBranch(1, BRANCHES);
+  weigh(1 / float(ways));
+  for (int way = 1; way < ways; ++way) {
+    mSampler = sampler.getBranch(way, ways);
+    PathTracer branch(*this);
+    followBranch(branch, departure, mSampler.next3());
+    mIsCaptured = true;
+  }
+  mSampler = sampler.getBranch(0, ways);
   return leaveSurface(departure, mSampler.next3());
 }
 
-// Glass shows what it mirrors and what is behind, each by its share: choosing one of them would be noise.
+// Glass shows what it mirrors and what is behind, each by its share: choosing one of them would be noise. Where it
+// mirrors little, some samples are enough for that.
 bool PathTracer::leaveGlass(Departure const& departure) {
   Pos const numbers = mSampler.next3();
   float const first = departure.bsdf.getLobe(0).pick;
+  bool const isFirstWeak = first < 0.5f;
+  float const least = std::min(first, 1 - first), rest = isFirstWeak ? numbers.z : 1 - numbers.z;
   constexpr float LEAST_SHARE = 0.01f;  // weaker ways are left to chance
-  if (!(std::min(first, 1 - first) * mShare > LEAST_SHARE)) return leaveSurface(departure, numbers);
-  bool const showsFirst = numbers.z < first;  // in other layers than light, and to the denoiser
-  Sampler const sampler = mSampler;
-  PathTracer branch(*this);
-  branch.weigh(first);
-  if (!showsFirst) branch.hideSurfaces();
-  followBranch(branch, departure, {numbers.x, numbers.y, first / 2});
-  mSampler = sampler;
-  weigh(1 - first);
-  if (showsFirst) hideSurfaces();
-  return leaveSurface(departure, {numbers.x, numbers.y, (1 + first) / 2});
+  if (!(least * mShare > LEAST_SHARE)) return leaveSurface(departure, numbers);
+
+  // Coverage must not depend on chance. What is mirrored covers all.
+  bool const isCovering = departure.bsdf.getLobe(isFirstWeak ? 0 : 1).component == BsdfComp::reflect &&
+                          departure.material.alpha != AlphaInteraction::Ignored;
+  float const frequency = isCovering ? std::min(std::sqrt(least * mShare / 2), 1.f) : 1;
+  float const coverage = mBranchAlpha + least * mShare;
+  bool const showsWeak = rest < least;  // in other layers than light, and to the denoiser
+  if (rest < frequency) {
+    Sampler const sampler = mSampler;
+    PathTracer branch(*this);
+    branch.weigh(least / frequency);
+    if (!showsWeak) branch.hideSurfaces();
+    followBranch(branch, departure, {numbers.x, numbers.y, isFirstWeak ? first / 2 : (1 + first) / 2});
+    mSampler = sampler;
+  }
+  if (isCovering) mBranchAlpha = coverage;
+  weigh(1 - least);
+  if (showsWeak) hideSurfaces();
+  return leaveSurface(departure, {numbers.x, numbers.y, isFirstWeak ? (1 + first) / 2 : first / 2});
 }
 
 void PathTracer::hideSurfaces() {

@@ -147,7 +147,7 @@ void PathTracer::goOnScattered(Vertex const& vertex, Dir const& direction, float
   mOrigin = vertex.position;
   mUp = vertex.getUp();
   mReceiver = vertex.receiver;
-  mLightSamples = getLightSamples(vertex);
+  mLightSamples = getLightSamples();
   ++mRoughDepth;
   mSpread = 1;
   mIsAfterDiffuse = mSawThroughGlass = true;

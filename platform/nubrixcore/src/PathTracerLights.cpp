@@ -113,7 +113,7 @@ void PathTracer::gatherLamps(Vertex const& vertex) {
   if (!mSettings.directLighting || mSettings.lightSamplingMode == LightSamplingMode::Bsdf ||
       !mState.lights.hasSampledLights())
     return;
-  int const count = getLightSamples(vertex);
+  int const count = getLightSamples();
   Dir const up = vertex.getUp();
   std::optional<ShinyPlace> shiny;
   if (mRoughDepth == 0 && vertex.bsdf && vertex.bsdf->hasHighlights()) shiny.emplace(ShinyPlace{*vertex.bsdf});
@@ -190,25 +190,19 @@ PathTracer::Passage PathTracer::getPassageToLamp(Vertex const& vertex, Dir const
 
 // Ends a little before the distance, where the lamp is.
 PathTracer::Passage PathTracer::getPassage(Pos const& origin, Dir const& direction, float distance) {
-  // Most shadow rays end at the first question.
   Ray ray{origin, 0, direction, Ray::infinity, mRay.time};
   if (distance < FAR) {
     float const extent = std::abs(origin.x) + std::abs(origin.y) + std::abs(origin.z) + distance;
     ray.maxDistance = distance - std::max(distance * 2e-4f, extent * Hit::ROUNDING);
   }
   ++mResult.rays;
-  if (mScene.geometry.isOccluded(ray)) return {};
-  Passage passage{WHITE};
-  int passed = 0;
-  if (mScene.geometry.hasCutOuts()) {
-    CutOutShadow leaves(mScene, mCamera, ray, RayType::normal, mDepth + 1, mSampler);
-    ++mResult.rays;
-    if (mScene.geometry.endsAtCutOut(ray, leaves)) return {};
-    passage.transmission = WHITE * leaves.getTransmission();
-    passed = leaves.getCount();
-  }
+  CutOutShadow leaves(mScene, mCamera, ray, RayType::normal, mDepth + 1, mSampler);
+  Geometry::Obstacle const obstacle = mScene.geometry.findObstacle(ray, leaves);
+  if (obstacle == Geometry::Obstacle::Opaque) return {};
+  Passage passage{WHITE * leaves.getTransmission()};
+  bool const meetsTransparent = obstacle == Geometry::Obstacle::Transparent;
   bool hasMedia = !mMedia.isEmpty();
-  if (!hasMedia && !mScene.geometry.hasTransparentInstances()) return passage;
+  if (!hasMedia && !meetsTransparent) return passage;
   MediumStack media;
   if (hasMedia) media = mMedia;
   float start = 0;
@@ -226,7 +220,7 @@ PathTracer::Passage PathTracer::getPassage(Pos const& origin, Dir const& directi
 
   // The rest lets light pass by its opacity or as straight glass.
   Hit hit;
-  for (int i = passed; mScene.geometry.hasTransparentInstances() && i <= mSettings.maxTransparencyDepth; ++i) {
+  for (int i = leaves.getCount(); meetsTransparent && i <= mSettings.maxTransparencyDepth; ++i) {
     if (i == mSettings.maxTransparencyDepth) return {};
     ++mResult.rays;
     if (!mScene.geometry.trace(ray, hit, RayMask::Transparent)) break;

@@ -158,7 +158,7 @@ Float4 ShadeContext::shadowTransmission(WorldPos const& target, int visibilityFl
   if (mHit) from = mHit->getOrigin(direction);
   if (mServices) return mServices->getShadowTransmission(from, to, mRay.time, visibilityFlags & 1);
   Ray ray{from, 0, direction, getLength(to - from) * 0.9999f, mRay.time};
-  float free = mScene.geometry.isOccluded(ray, RayMask::All) ? 0 : 1;
+  float free = mScene.geometry.isOccluded(ray) ? 0 : 1;
   return {{free, free, free, free}};
 }
 
