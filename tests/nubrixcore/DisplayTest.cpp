@@ -241,6 +241,26 @@ TEST(DenoiseTest, KeepsPatternsThatOnlyTheSamplesKnow) {
   for (int i = 0; i < layout.getPixelCount(); ++i) ASSERT_NEAR((*denoised)[i][1], getPattern(i), 0.05f) << i;
 }
 
+// Evenly spread samples err alike in both halves. Unlike a pattern, this has no direction.
+TEST(DenoiseTest, RemovesNoiseThatBothHalvesShare) {
+  constexpr int SIDE = 48;
+  FrameStore::Layout layout({SIDE, SIDE});
+  std::mt19937 random(1);
+  std::uniform_real_distribution<float> draw(0.7f, 1.3f), drawRest(0.98f, 1.02f);
+  int asked = 0;  // twice for each pixel
+  float shared = 0;
+  auto const denoised = denoiseGrey(layout, SIDE, [&] {
+    if (asked++ % 2 == 0) shared = draw(random);
+    return shared * drawRest(random);
+  });
+  double error = 0, noise = 0;
+  for (int i = 0; i < layout.getPixelCount(); ++i) {
+    error += std::pow((*denoised)[i][1] - 1, 2);
+    noise += std::pow((*layout.beauty)[i][1] - 1, 2);
+  }
+  EXPECT_LT(error, 0.1 * noise);
+}
+
 // A lamp in a glossy floor: few samples find it, but they are all on its line.
 TEST(DenoiseTest, KeepsFaintStreaksInTheirPlace) {
   constexpr int SIDE = 64, FIRST = 30, END = 34;

@@ -15,7 +15,7 @@ int getReach(RenderSettings const& settings, int most) {
   return std::clamp(int(std::lround(NORMAL_REACH * radius)), 1, most);
 }
 
-float square(float x) { return x * x; }
+constexpr float square(float x) { return x * x; }
 
 }
 
@@ -69,10 +69,11 @@ void RowsDenoiser::run(Scheduler& scheduler, std::atomic<bool> const& cancelled,
   forRows(MARGIN - 3, [&](int y) { findHighlights(y); });
   forRows(MARGIN - 4, [&](int y) { keepHighlights(y); });
   forRows(MARGIN - 1, [&](int y) { limitRow(y); });
-  forRows(MARGIN - 2, [&](int y) { measureRoughness(y); });
+  forRows(MARGIN - 2, [&](int y) { measureBrightness(y); });
+  forRows(MARGIN - 5, [&](int y) { measureRoughness(y); });
   forRows(MARGIN - 3, [&](int y) {
     averageRow(NOISE + 1, 2, NOISE, y);
-    if (y < mFirst - MARGIN + 6 || y >= mEnd + MARGIN - 6) return;
+    if (y < mFirst - MARGIN + 9 || y >= mEnd + MARGIN - 9) return;
     addCommonNoise(y);
     for (int half = 0; half < 2; ++half) averageRow(ODD_LIGHT + half, MEAN_REACH, ODD_MEAN + half, y);
   });
@@ -283,22 +284,8 @@ void RowsDenoiser::prepareElements(int x, int y, float const (&shares)[3]) {
   }
 }
 
-void RowsDenoiser::measureRoughness(int y) {
-  constexpr float BUMPS_MATTER = 30;  // leaves and relief are rough without any noise
-  float* const roughness = getRow(ROUGHNESS, y);
-  for (int x = 2 - MARGIN; x < mLayout.size.x + MARGIN - 2; ++x) {
-    auto const getDifference = [&](auto const& get) {
-      return square(get(x, y) - (get(x - 1, y) + get(x + 1, y) + get(x, y - 1) + get(x, y + 1)) / 4);
-    };
-    float ofLight = 0, ofNormals = 0;
-    for (int c = 0; c < 3; ++c) {
-      ofLight += getDifference(
-          [&](int column, int row) { return (getRow(ODD + c, row)[column] + getRow(EVEN + c, row)[column]) / 2; });
-      ofNormals += getDifference([&](int column, int row) { return getRow(SMOOTH_NORMAL + c, row)[column]; });
-    }
-    roughness[x] = ofLight / (1 + BUMPS_MATTER * ofNormals);
-  }
-  // The halves' light without the albedo; its noise is that of a channel.
+// The halves' light without the albedo; its noise is that of a channel.
+void RowsDenoiser::measureBrightness(int y) {
   for (int half = 0; half < 2; ++half)
     for (int x = 2 - MARGIN; x < mLayout.size.x + MARGIN - 2; ++x) {
       float sum = 0;
@@ -307,20 +294,57 @@ void RowsDenoiser::measureRoughness(int y) {
     }
 }
 
-// Samples that are spread evenly may err alike in both halves. Such noise is everywhere around, edges are not. Fine
-// patterns are, too, but where the halves agree so well, nothing is noise.
+// How far pixels are from the mean of those beside them. Noise is rough in all directions, but patterns are smooth
+// along their lines: no pixel is rougher than its surroundings in their smoothest direction.
+void RowsDenoiser::measureRoughness(int y) {
+  constexpr int REACH = 2;
+  constexpr float OF_SMOOTHEST = 2 / square(2 * REACH + 1.f);
+  constexpr float BUMPS_MATTER = 30;  // leaves and relief are rough without any noise
+  int const first = 5 - MARGIN, end = mLayout.size.x + MARGIN - 5;
+  float *const roughness = getRow(ROUGHNESS, y), *const sums = getRow(DIRECTION, y);
+  for (int x = first; x < end; ++x) {
+    auto const getDifference = [&](int plane) {
+      float const *const above = getRow(plane, y - 1), *const own = getRow(plane, y),
+                         *const below = getRow(plane, y + 1);
+      return own[x] - (own[x - 1] + own[x + 1] + above[x] + below[x]) / 4;
+    };
+    float ofLight = 0, ofNormals = 0;
+    for (int c = 0; c < 3; ++c) {
+      ofLight += square((getDifference(ODD + c) + getDifference(EVEN + c)) / 2);
+      ofNormals += square(getDifference(SMOOTH_NORMAL + c));
+    }
+    roughness[x] = ofLight / (1 + BUMPS_MATTER * ofNormals);
+  }
+
+  for (Pixel const& step : {Pixel{1, 0}, Pixel{0, 1}, Pixel{1, 1}, Pixel{1, -1}}) {
+    std::fill(sums + first, sums + end, 0.f);
+    for (int row = y - REACH; row <= y + REACH; ++row)
+      for (int shift = -REACH; shift <= REACH; ++shift) {
+        auto const get = [&](int half, int steps) {
+          return getRow(ODD_LIGHT + half, row + steps * step.y) + shift + steps * step.x;
+        };
+        float const *const odd = get(0, 0), *const oddBefore = get(0, -1), *const oddAfter = get(0, 1),
+                           *const even = get(1, 0), *const evenBefore = get(1, -1), *const evenAfter = get(1, 1);
+#pragma GCC ivdep
+        for (int x = first; x < end; ++x)
+          sums[x] += square((odd[x] + even[x]) / 2 - (oddBefore[x] + oddAfter[x] + evenBefore[x] + evenAfter[x]) / 4);
+      }
+    for (int x = first; x < end; ++x) roughness[x] = std::min(roughness[x], OF_SMOOTHEST * sums[x]);
+  }
+}
+
+// Samples that are spread evenly may err alike in both halves. Such noise is everywhere around, edges are not.
 void RowsDenoiser::addCommonNoise(int y) {
   constexpr int REACH = 4, COUNT = (REACH + 1) * (REACH + 1);
   constexpr float OF_MIDDLE = 3;  // their mean is larger than the one in the middle of them
-  constexpr float MOST = 8;       // times what the halves differ
-  for (int x = 6 - MARGIN; x < mLayout.size.x + MARGIN - 6; x += 2) {  // it changes slowly
+  for (int x = 9 - MARGIN; x < mLayout.size.x + MARGIN - 9; x += 2) {  // it changes slowly
     float around[COUNT];
     int count = 0;
     for (int row = y - REACH; row <= y + REACH; row += 2)
       for (int column = x - REACH; column <= x + REACH; column += 2) around[count++] = getRow(ROUGHNESS, row)[column];
     std::nth_element(around, around + COUNT / 2, around + COUNT);
     float* const noise = getRow(NOISE, y) + x;
-    for (int i = 0; i < 2; ++i) noise[i] = std::max(noise[i], std::min(OF_MIDDLE * around[COUNT / 2], MOST * noise[i]));
+    for (int i = 0; i < 2; ++i) noise[i] = std::max(noise[i], OF_MIDDLE * around[COUNT / 2]);
   }
 }
 

@@ -20,7 +20,7 @@ class RowsDenoiser {
   static int getMostRows(int width, int elementCount);  // at once, for 300 MB
 
  private:
-  static constexpr int MARGIN = 32, WIDTH = 64, HEIGHT = 24;  // the last two: of the tiles that are smoothed at once
+  static constexpr int MARGIN = 36, WIDTH = 64, HEIGHT = 24;  // the last two: of the tiles that are smoothed at once
   static constexpr int MOST_REACH = 10, LAST_REACH = 4, MEAN_REACH = 3, STEP = 2;
   static constexpr float OWN_WEIGHT = 1.2f, LEAST_WEIGHT = 1e-3f;
 
@@ -38,6 +38,7 @@ class RowsDenoiser {
     SMOOTH_NORMAL = 21,
     COLOR = 24,        // for a light of 1; in the end the result
     ODD_MEAN = COLOR,  // meanwhile the mean brightness around, of each half
+    DIRECTION = COLOR + 2,
     ODD_LIGHT = 27,
     EVEN_LIGHT,
     HIGHLIGHT,  // brightness around it; 0: it is none
@@ -94,6 +95,7 @@ class RowsDenoiser {
   void limitColor(int x, int y, float (&color)[3], float (&lights)[2]) const;
   void limitRow(int y);
   void prepareElements(int x, int y, float const (&shares)[3]);
+  void measureBrightness(int y);
   void measureRoughness(int y);
   void addCommonNoise(int y);
   void averageRow(int from, int reach, int to, int y);
