@@ -74,5 +74,23 @@ TEST_F(GlassTest, FrostedGlassHasNoSpeckles) {
   }
 }
 
+// Only some samples follow what a clear pane mirrors faintly. They bring all of its light, and coverage knows no
+// chance.
+TEST_F(GlassTest, ClearGlassSendsOnAllLightAndCoversEvenly) {
+  auto glass = makeEntity<PhysicalMtlHandle>();
+  glass->data.refractionAmount = MaterialMapSlot(1.f);
+  glass->data.thinWalled = true;
+  auto target = createCore(12, 12);
+  target->getSettings().set(Setting::PassLimit, 1024);
+  target->getScene().getCameraData().createPerspective(Pos(0, 0, -6), Pos(0, 0, 0), Dir(0, 1, 0), 0.2f,
+                                                       Handedness::Left);
+  target->getScene().setEnvironment(ColorOrMap(Rgb(1, 1, 1)), OpaqueHandle());
+  add(*target, makeQuad({}, {2, 0, 0}, {0, 2, 0}), glass);
+  target->render();
+  EXPECT_NEAR(getMean(read(*target)).g, 1, 0.005);
+  auto const alpha = read(*target, -2);
+  for (int i = 0; i < 12 * 12; ++i) EXPECT_NEAR(alpha.data()[i].g, 0.04f, 0.003) << i;
+}
+
 }
 }
