@@ -1,4 +1,6 @@
 // The renderer's bitmap shader beside the host's own: an image lies where the host puts it.
+#include <array>
+
 #include "TexturePictures.h"
 #include "foundation/ImageIterators.h"
 #include "kestal/Image.h"
@@ -34,7 +36,7 @@ TEST_F(BitmapPictures, AnImageLiesWhereTheHostPutsIt) {
        R"({"type": 5105, "rot": [0.4, 0.2, 0], "tags": [{"type": 5616, "material": "m", "params": {"1002": 0.3, "1003": 0.4}}]})"}};
   std::string const file = R"({"file": ")" FIXTURES R"(/fields.png"}})";
   for (auto const& test : CASES) {
-    // The host's shader does not smooth what is small in the picture.
+    // The host's shader smooths only what is far smaller than a pixel.
     Picture const own = renderShader(R"("type": 1036473, "params": {"1001069": -1.0, "11520": )" + file, test.object);
     Picture const hosts = renderShader(R"("type": 5833, "params": {"1000": )" + file, test.object);
     EXPECT_GT(countColors(hosts), 12) << test.name;
@@ -45,23 +47,27 @@ TEST_F(BitmapPictures, AnImageLiesWhereTheHostPutsIt) {
   }
 }
 
-// Checks much smaller than a pixel are grey in every projection, also where a texture closes around the object.
+// Checks much smaller than a pixel are grey in every projection and with both bitmaps, also where a texture closes
+// around the object.
 TEST_F(BitmapPictures, FineDetailIsSmoothInTheFirstPass) {
   BitmapImpl<Rgb, false> checks(64, 64);
   for (int i = 0; i < 64 * 64; ++i) checks.data()[i] = (i + i / 64) % 2 ? Rgb(1, 1, 1) : Rgb();
   std::string const file = (folder / "checks.png").string();
   saveImage(Io::Path(String::fromUtf8(file)), RgbImageIterator(checks), true, {}, {}, TaskProgress());
-  for (int projection : {0, 1, 2, 3, 6}) {
+  for (int i = 0; i < 10; ++i) {
+    int const projection = std::array{0, 1, 2, 3, 6}[size_t(i / 2)];
+    std::string const shader =
+        i % 2 ? R"("type": 5833, "params": {"1000": )" : R"("type": 1036473, "params": {"11520": )";
     Picture const picture = renderShader(
-        R"("type": 1036473, "params": {"11520": {"file": ")" + file + "\"}}",
+        shader + R"({"file": ")" + file + "\"}}",
         makeScreen(
-            R"("matrix": [[0, 0, 0], [90, 0, 0], [0, 80, 0], [0, 0, 70]], "params": {"1002": 0.1, "1003": 0.1, "1004": )" +
+            R"("matrix": [[0, 0, 0], [90, 0, 0], [0, 80, 0], [0, 0, 70]], "params": {"1002": 0.04, "1003": 0.04, "1004": )" +
             std::to_string(projection) + "}"),
         1);
     int rough = 0;
     for (int y = 12; y < HEIGHT - 12; ++y)
       for (int x = 14; x < WIDTH - 14; ++x) rough += std::abs(picture.at(x, y)[0] - 0.5f) > 0.05f;
-    EXPECT_EQ(rough, 0) << projection;
+    EXPECT_EQ(rough, 0) << projection << shader;
   }
 }
 
