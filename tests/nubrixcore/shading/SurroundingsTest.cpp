@@ -58,6 +58,25 @@ class SurroundingsTest : public CoreTest {
   EntityHolder<IGeometryObject> makeFloor() { return makeQuad({}, {0, 0, 5}, {5, 0, 0}); }
 };
 
+// The maps of a material may follow different sets; what the first one asked for is kept at the point.
+TEST_F(SurroundingsTest, EverySetOfTextureCoordinatesAnswersForItself) {
+  auto const floor = dynamicPointerCast<TriangleObject>(makeFloor());
+  TriangleObject::MappingChannel tripled;
+  tripled.vertices.setItems({{0, 0, 0}, {3, 0, 0}, {3, 3, 0}, {0, 3, 0}});
+  tripled.indices.setItems({{{0, 1, 2}}, {{0, 2, 3}}});
+  floor->data.mappingChannels.appendItem(tripled);
+  add(*core, floor, makeVisited());
+  visit(1, [](IShadeContext const& context) {
+    for (int time = 0; time < 2; ++time) {
+      Pos const place = context.getUvw(0), width = context.getDUvw(0);
+      EXPECT_NEAR(place.y, 0.6f, 0.01f);
+      EXPECT_NEAR(context.getUvw(1).y, 3 * place.y, 1e-5f);
+      EXPECT_GT(width.x, 0);
+      EXPECT_NEAR(context.getDUvw(1).x, 3 * width.x, 1e-4f * width.x);
+    }
+  });
+}
+
 TEST_F(SurroundingsTest, RaysMeetTheNearestSurfacesThatCount) {
   int nodes[4] = {};
   std::string answers;
