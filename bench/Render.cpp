@@ -549,7 +549,7 @@ void MeasureMeshes() {
               instances.gigabytes);
 
   Result const cubes = BestOf(3, AllCores, [] { return RenderOnePass([](BaseDocument& d) { PutCubes(d, 100000); }); });
-  std::printf("%-44s %7.2f s  %5.2f GB\n", "100,000 equal cubes", cubes.seconds, cubes.gigabytes);
+  std::printf("%-44s %7.2f s  %5.2f GB  (at most 0.9 GB)\n", "100,000 equal cubes", cubes.seconds, cubes.gigabytes);
 
   auto const renderSmall = [] {
     return RenderOnePass([](BaseDocument& d) { PutSmallMeshes(d, 10000, 100, General); });
