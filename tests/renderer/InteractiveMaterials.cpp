@@ -179,7 +179,10 @@ TEST_F(InteractiveMaterials, ShowGreyUntilTheirImagesAreThere) {
     readers.submit(makeSharedPtr<Obstacle>(areThere), TaskPriority::Normal, TaskNesting::Independent);
 
   start(R"({ "type": 5103, "id": "cam", "pos": [0, 0, -500] }, { "type": 1032104, "pos": [0, 0, -600] },
-           { "type": 5159, "tags": [{ "type": 5616, "material": "picture" }] })",
+           { "type": 5159, "tags": [{ "type": 5616, "material": "picture" }] },
+           { "type": 1053478, "params": { "21001": 2, "21301": { "link": "sky" } }, "shaders": [
+             { "type": 1036473, "id": "sky", "params": { "11520": { "file": ")" SOURCE_DIR
+        R"(/examples/room.png" } } }] })",
         R"({ "type": 1032100, "id": "picture", "params": { "4301": { "link": "image" } }, "shaders": [
              { "type": 1036473, "id": "image", "params": { "11520": { "file": ")" SOURCE_DIR
         R"(/examples/first.png" } } }] })");

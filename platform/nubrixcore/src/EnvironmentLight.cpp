@@ -14,7 +14,7 @@ static int getTableWidth(FrozenScene const& scene) {
 }
 
 EnvironmentLight::EnvironmentLight(FrozenScene const& scene, ColorOrMap const& color)
-    : mScene(scene), mSource(color), mCamera(scene.camera), mColor(color) {
+    : mScene(scene), mSource(color), mColor(color) {
   if (!mColor.map) mMean = MapMath::luminance(color.color);
 }
 
@@ -37,13 +37,11 @@ bool EnvironmentLight::shows(ColorOrMap const& color, Scheduler& scheduler) {
   if (!(mSource == color)) return false;
   if (!mColor.map) return true;
   if (mTable.getColumnCount() != getTableWidth(mScene)) return false;
-  if (mCamera == mScene.camera) return true;
-  if (lookAround(scheduler) != mGlimpses) return false;
-  mCamera = mScene.camera;
-  return true;
+  return lookAround(scheduler) == mGlimpses;
 }
 
-// A map that looks at the camera is another one at most places after a step of it.
+// A map that looks at the camera is another one at most places after a step of it, and one whose image was still being
+// read is as soon as that has arrived.
 std::vector<float> EnvironmentLight::lookAround(Scheduler& scheduler) const {
   constexpr int COLUMNS = 64, ROWS = 32;
   std::vector<float> found(COLUMNS * ROWS);

@@ -13,7 +13,7 @@ class EnvironmentLight {
 
   // Maps are evaluated on the scheduler's workers; the caller is none of them. Unusable when cancelled.
   void buildTable(Scheduler&, std::atomic<bool> const& cancelled);
-  // A finished table is good for the same colour or map, unless that looks at the camera and it has moved.
+  // A finished table is good for the same colour or map, as long as that looks the same.
   bool shows(ColorOrMap const&, Scheduler&);
 
   float getMeanRadiance() const { return mMean; }
@@ -30,10 +30,9 @@ class EnvironmentLight {
 
   FrozenScene const& mScene;
   ColorOrMap mSource;
-  CameraModel mCamera;
   ColorOrMap::Evaluator mColor;
   SkyTable mTable;               // of a map
-  std::vector<float> mGlimpses;  // a few places of the map, as that camera made it
+  std::vector<float> mGlimpses;  // a few places of the map, as the table has them
   float mMean = 0;
 };
 

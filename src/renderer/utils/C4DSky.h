@@ -64,6 +64,7 @@ class C4DSky : public Noncopyable {
     MaterialPool::EnvironmentMap shown;
     PerChannel<bool> overridden{};     // by the render settings, when the environment was built
     BaseMaterial* material = nullptr;  // made by the sky object, in mMaterials
+    EntityHolder<IMap> texture;        // of its shader, which gets another one when an image has arrived
     void releaseMaterial(MaterialPool&);
   };
   using Sources = PerChannel<RayChannelSource>;

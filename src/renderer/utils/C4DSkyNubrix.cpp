@@ -21,6 +21,11 @@ MaterialPool::EnvironmentMap getTagEnvironment(MaterialPool& pool, BaseThread* t
   return pool.getEnvironmentMap(material ? material : pool.getDefaultMaterial(), thread);
 }
 
+EntityHolder<IMap> getTexture(MaterialPool& pool, BaseThread* thread, BaseMaterial* material) {
+  BaseShader* const shader = material ? material->GetFirstShader() : nullptr;
+  return shader ? pool.getShader(shader, thread, ShaderFlag::InitializeShader, {}) : EntityHolder<IMap>();
+}
+
 }
 
 void C4DSky::NubrixEnviroData::releaseMaterial(MaterialPool& pool) {
@@ -62,7 +67,8 @@ void C4DSky::setupNubrixSkies(IScene& scene, MaterialPool& pool, RenderFrameData
     int64_t const sunChanges = sun ? int64_t(Conversion::Environment::countChanges(*sun)) : -1;
 
     bool const isChanged = isNew || force || data.dirtyCount != dirtyCount || !(data.overridden == overridden) ||
-                           data.sun != sun || data.sunChanges != sunChanges;
+                           data.sun != sun || data.sunChanges != sunChanges ||
+                           data.texture != getTexture(pool, frameData.videoPostStruct->thread, data.material);
     if (isChanged) {
       data.dirtyCount = dirtyCount;
       data.sun = sun;
@@ -92,6 +98,7 @@ void C4DSky::rebuildNubrixSkyMaterial(IScene& scene, MaterialPool& pool, RenderF
   VideoPostStruct const& call = *frameData.videoPostStruct;
   auto const& node = *sky.GetNodeData<NubrixSkyObject>();
   data.releaseMaterial(pool);
+  data.texture = {};
   data.texData = {};
   if (node.getEnvironmentType() == Type::Material) {
     data.shown = getTagEnvironment(pool, call.thread, node);
@@ -100,6 +107,7 @@ void C4DSky::rebuildNubrixSkyMaterial(IScene& scene, MaterialPool& pool, RenderF
     NubrixSkyObject::BuiltMap const built = node.buildMap(pool, call.thread, mMaterials, mainSun);
     data.shown = {built.map, true, {}};
     data.material = built.material;
+    data.texture = getTexture(pool, call.thread, data.material);
     if (call.vd && built.material && node.getEnvironmentType() == Type::Shader)
       data.texData = VirtualTexData(*call.vd, call.document, built.material, *sky.GetDataInstance(), MAPPING, &sky);
   }
