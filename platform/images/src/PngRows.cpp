@@ -49,7 +49,8 @@ template<size_t PIXEL> void addToRow(int filter, uint8_t* row, uint8_t const* ab
         Pixel const toLeft = getDistance(up, corner), toUp = getDistance(left, corner),
                     toCorner = getDistance(left + up, corner + corner);
         Pixel const other = toUp <= toCorner ? up : corner;
-        return (toLeft <= toUp) & (toLeft <= toCorner) ? left : other;
+        auto const isLeft = (toLeft <= toUp) & (toLeft <= toCorner);
+        return isLeft ? left : other;
       });
   }
 }
