@@ -165,19 +165,20 @@ void Bsdf::finish() {
   // The common case first: one lobe.
   mAlbedo = {};
   mOnlyMirrors = mIsOpaque = true;
-  mHasMirrors = mHasHighlights = false;
-  float total = 0;
+  mHasMirrors = false;
+  float total = 0, ofHighlights = 0;
   for (int i = 0; i < mCount; ++i) {
     mAlbedo = mAlbedo + mLobes[i].share;
     bool const isMirror = mLobes[i].isMirror();
     mOnlyMirrors &= isMirror;
     mHasMirrors |= isMirror;
-    mHasHighlights |= mLobes[i].kind == Lobe::Kind::Glossy && !isMirror;
     mIsOpaque &= !mLobes[i].isFar && mLobes[i].kind != Lobe::Kind::Refraction && mLobes[i].kind != Lobe::Kind::Hair;
     mLobes[i].pick = MapMath::largest(mLobes[i].share);
     total += mLobes[i].pick;
+    if (mLobes[i].kind == Lobe::Kind::Glossy && !isMirror) ofHighlights += mLobes[i].pick;
     if (mLobes[i].joined) mLobes[i].pick += std::exchange(mLobes[i - 1].pick, 0.f);
   }
+  mIsShiny = ofHighlights * 2 > total;
   float excess = MapMath::largest(mAlbedo);
   if (excess > 1) {
     mAlbedo = mAlbedo * (1 / excess);

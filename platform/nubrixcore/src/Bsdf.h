@@ -78,8 +78,8 @@ class Bsdf {
   bool isEmpty() const { return mCount == 0; }
   bool hasOnlyMirrors() const { return mOnlyMirrors; }
   bool hasMirrors() const { return mHasMirrors; }
-  bool hasHighlights() const { return mHasHighlights; }  // blurred ones: not those of mirrors
-  bool isOpaque() const { return mIsOpaque; }            // sends on nothing that comes from behind
+  bool isShiny() const { return mIsShiny; }    // most light is in highlights, blurred ones: no mirrors
+  bool isOpaque() const { return mIsOpaque; }  // sends on nothing that comes from behind
   Rgb const& getAlbedo() const { return mAlbedo; }
   Dir const& getOutgoing() const { return mOutgoing; }
   Dir const& getGeometryNormal() const { return mNormal; }
@@ -95,7 +95,7 @@ class Bsdf {
   GuideTable const* mGuide = nullptr;
   Rgb mAlbedo;
   int mCount = 0;
-  bool mOnlyMirrors = false, mHasMirrors = false, mHasHighlights = false, mIsOpaque = false;
+  bool mOnlyMirrors = false, mHasMirrors = false, mIsShiny = false, mIsOpaque = false;
   union {
     Lobe mLobes[CAPACITY];  // unset until added
   };

@@ -36,10 +36,11 @@ class NoiseCauses {
 
   // How many ways on from the first rough surface leave the least noise for the same number of rays: the root of the
   // noise after it, divided by that before it, times the rays before it, divided by those after it. Even samples want a
-  // power of two: n to 2 n ways pay where the square is above 2 n².
+  // power of two: n to 2 n ways pay where the square is above 2 n². It is a quarter more than it seems, since a pixel's
+  // samples are more even before that surface than these pairs.
   int getBestWays() const {
-    double const gain = mAfter * mRaysBefore, loss = mBefore * mRaysAfter;
-    return gain > 8 * loss ? 4 : gain > 2 * loss ? 2 : 1;
+    double const square = 1.25 * mAfter * mRaysBefore / std::max(mBefore * mRaysAfter, 1e-30);
+    return square > 8 ? 4 : square > 2 ? 2 : 1;
   }
   // Asking the guide takes time, too. It promises most for rare bright paths, which few pixels see: its promise counts
   // by how much of the noise comes from other surfaces at all.

@@ -116,7 +116,7 @@ void PathTracer::gatherLamps(Vertex const& vertex) {
   int const count = getLightSamples();
   Dir const up = vertex.getUp();
   std::optional<ShinyPlace> shiny;
-  if (mRoughDepth == 0 && vertex.bsdf && vertex.bsdf->hasHighlights()) shiny.emplace(ShinyPlace{*vertex.bsdf});
+  if (mRoughDepth == 0 && vertex.bsdf && vertex.bsdf->isShiny()) shiny.emplace(ShinyPlace{*vertex.bsdf});
   for (int i = 0; i < count; ++i) {
     LightSample light =
         mState.lights.sample(vertex.position, vertex.receiver, mCamera, mRay.time, mSampler.answer(question, i, count),
