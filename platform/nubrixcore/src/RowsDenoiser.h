@@ -36,9 +36,9 @@ class RowsDenoiser {
     NORMAL_NOISE = 16,
     SMOOTH_ALBEDO = 18,
     SMOOTH_NORMAL = 21,
-    COLOR = 24,        // for a light of 1; in the end the result
-    ODD_MEAN = COLOR,  // meanwhile the mean brightness around, of each half
-    DIRECTION = COLOR + 2,
+    COLOR = 24,             // for a light of 1; in the end the result
+    ODD_MEAN = COLOR,       // meanwhile the mean brightness around, of each half
+    DIRECTION = COLOR + 2,  // and how rough the light around is in one direction
     ODD_LIGHT = 27,
     EVEN_LIGHT,
     HIGHLIGHT,  // brightness around it; 0: it is none
@@ -51,8 +51,8 @@ class RowsDenoiser {
     static constexpr int CAUSES = 6;
     float causes[CAUSES];  // brightness of the albedo, normal, place
     float isRendered;      // 1, or 0
-    float unused;
-    float colors[2][4];  // the last is unused
+    float unused;          // four at a time are read
+    float colors[2][4];    // the last is unused
   };
   struct Sum {
     float colors[2][4];  // the last is their weight
