@@ -52,7 +52,7 @@ inline float getEvenShare(float left, float right, bool areFew) {
 // A sun's share beside a sky. Where little of the sky's light is `concentrated`, the rays that go on from surfaces find
 // it better than samples do, and nearly all of those are for the sun.
 inline float getSunShare(float sun, float sky, float concentrated) {
-  constexpr float LITTLE = 0.05f, NEARLY_ALL = 127.f / 128;
+  constexpr float LITTLE = 0.05f, NEARLY_ALL = 255.f / 256;
   return concentrated < sun * LITTLE ? NEARLY_ALL : getEvenShare(sun, sky, true);
 }
 
