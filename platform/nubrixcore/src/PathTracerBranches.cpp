@@ -48,7 +48,7 @@ bool PathTracer::leaveGlass(Departure const& departure) {
   // Coverage must not depend on chance. What is mirrored covers all.
   bool const isCovering = departure.bsdf.getLobe(isFirstWeak ? 0 : 1).component == BsdfComp::reflect &&
                           departure.material.alpha != AlphaInteraction::Ignored;
-  float const frequency = isCovering ? std::min(std::sqrt(least * mShare / 2), 1.f) : 1;
+  float const frequency = isCovering ? std::sqrt(least * mShare) : 1;
   float const coverage = mBranchAlpha + least * mShare;
   bool const showsWeak = rest < least;  // in other layers than light, and to the denoiser
   if (rest < frequency) {
