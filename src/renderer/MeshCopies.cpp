@@ -7,6 +7,7 @@
 #include "cinema/NodeTypes.h"
 #include "cinema/PolygonObject.h"
 #include "conversion/ObjectConverter.h"
+#include "nubrixcore/Placement.h"
 #include "renderer/Hair.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/utils/RayObjectHelpers.h"
@@ -21,7 +22,10 @@ void const* findPoints(RayObject const& ray) {
   auto const& mesh = *static_cast<PolygonObject const*>(ray.link);
   bool const isAsMade = ray.polygons == mesh.GetPolygons() && ray.polygonCount == mesh.GetPolygonCount() &&
                         ray.pointCount == mesh.GetPointCount() && ray.pointCount > 0;
-  return isAsMade && !mesh.GetTag(NodeType::NormalTag) && !Hair::isHair(ray) ? mesh.GetPoints() : nullptr;
+  if (!isAsMade || mesh.GetTag(NodeType::NormalTag) || Hair::isHair(ray)) return {};
+  // A flat one, as generators and animations hide things, has no way back to its own space.
+  Kestal::AffineTm const toWorld = ObjectPool::GetInstanceMatrix(&ray);
+  return canHoldRays(toWorld, toWorld.inverse()) ? mesh.GetPoints() : nullptr;
 }
 
 bool isMirrored(Matrix const& m) { return Dot(Cross(m.xAxis, m.yAxis), m.zAxis) < 0; }

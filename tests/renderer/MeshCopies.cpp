@@ -3,6 +3,7 @@
 
 TEST_F(InteractiveTest, ObjectsWithOneMeshKeepWhatIsTheirOwn) {
   constexpr char const* WORN[] = {
+      R"({ "type": 5159, "scale": [1, 0, 1] )",
       R"({ "type": 5159 )",
       R"({ "type": 5159, "rot": [0.5, 0, 0] )",
       R"({ "type": 5159, "scale": [-1, 1, 1], "rot": [0.5, 0.3, 0] )",
