@@ -198,16 +198,16 @@ void RenderingCore::cancel() {
   recordCall(mName, "cancel");
   std::lock_guard guard(mLock);
   if (!mControl) return;
-  mStopState = UserStopState::Cancelled;
   mControl->cancelled = mControl->stopPasses = true;
+  mStopState = UserStopState::Cancelled;  // whoever sees it counts on the core having stopped
 }
 
 void RenderingCore::finish() {
   recordCall(mName, "finish");
   std::lock_guard guard(mLock);
   if (!mControl) return;
-  if (!mControl->cancelled) mStopState = UserStopState::Finished;
   mControl->stopPasses = true;
+  if (!mControl->cancelled) mStopState = UserStopState::Finished;
 }
 
 void RenderingCore::abortParsing() {

@@ -68,6 +68,7 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
 
   // State
   SharedPtr<IRenderingCore> getCore() const;  // any thread; null between renders, but for the global session
+  BaseThread* getRenderingThread() const;     // of this frame; breaks as soon as no picture needs what the core renders
   float getProgress();                        // 0..1, -1 unknown
   float getDenoisingProgress() const { return mDenoisingProgress; }
   bool hasPicture() const;  // the core has one of the last edit, if only a coarse one; for the thread that renders

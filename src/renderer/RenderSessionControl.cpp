@@ -58,6 +58,12 @@ bool RenderingThread::start() {
   return false;
 }
 
+Bool RenderingThread::TestDBreak() {
+  if (!mIsRendering) return false;
+  SharedPtr<IRenderingCore> const core = mSession.getCore();
+  return core && core->getUserStopState() != UserStopState::EndedByItself;
+}
+
 void RenderingThread::Main() {
   struct AtEnd {
     RenderingThread& thread;
@@ -175,6 +181,11 @@ void RenderSession::replaceCore(SharedPtr<IRenderingCore> next) {
 SharedPtr<IRenderingCore> RenderSession::getCore() const {
   std::lock_guard lock(mCoreLock);
   return core;
+}
+
+BaseThread* RenderSession::getRenderingThread() const {
+  std::lock_guard lock(mThreadLock);
+  return mThread.get();
 }
 
 bool RenderSession::isThreadRunning() const {

@@ -26,6 +26,7 @@ class RenderingThread : public C4DThread {
   bool start();                                      // false: the system has no room for another thread
   bool isRendering() const { return mIsRendering; }  // its end counts as an event of the session
   void Main() override;
+  Bool TestDBreak() override;  // the core has been stopped
   char const* GetThreadName() override { return "NubrixRenderingThread"; }
 
  private:

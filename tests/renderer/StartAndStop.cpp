@@ -1,5 +1,8 @@
 // Renders started and ended through the one interface for them.
+#include <future>
+
 #include "InteractiveTest.h"
+#include "cinema/BitmapFilters.h"
 #include "cinema/CommandData.h"
 #include "cinema/Desktop.h"
 #include "cinema/HostScript.h"
@@ -115,6 +118,57 @@ TEST_F(StartAndStop, AStoppedRenderEndsWithItsPassAndASecondStopCancels) {
   HostScript::Get().Answer(Ask::Question, GeData(true));
   Interface::tryStopRendering(StopFlag::CancelWhenStopped);
   EXPECT_TRUE(Interface::tryStopRendering(Kestal::Flags(StopFlag::CancelWhenStopped) | StopFlag::Wait));
+}
+
+// An image of the host's that is being read until somebody allows its end.
+struct SlowImages : BitmapLoaderData {
+  static constexpr auto LONGEST_WAIT = std::chrono::seconds(20);
+  static inline std::promise<void> mayEnd;
+  static inline std::shared_future<void> end;
+  static inline std::atomic<bool> isBeingRead, wasWaitedFor;
+
+  static void begin() {
+    mayEnd = {};
+    end = mayEnd.get_future();
+    isBeingRead = wasWaitedFor = false;
+  }
+  Bool Identify(Filename const& name) override { return name.GetFileString() == String("first.png"); }
+  Int32 Load(Filename const&, BaseBitmap* bitmap, Int32) override {
+    isBeingRead = true;
+    if (end.wait_for(LONGEST_WAIT) == std::future_status::timeout) wasWaitedFor = true;
+    return bitmap->Init(1, 1);
+  }
+};
+
+TEST_F(StartAndStop, WhoStopsOrEditsDoesNotWaitForImages) {
+  ASSERT_TRUE(RegisterBitmapLoaderPlugin(9990003, "Slow images", 0, new SlowImages));
+  for (StartFlag const kind : {StartFlag::FrameBufferWindow, StartFlag::PictureViewer, StartFlag::Interactive}) {
+    SCOPED_TRACE(int(kind));
+    SlowImages::begin();
+    openAsUser(R"({ "type": 5103, "id": "cam", "pos": [0, 0, -300] },
+                  { "type": 5159, "name": "box", "tags": [{ "type": 5616, "material": "picture" }] })",
+               R"({ "type": 1032100, "id": "picture", "params": { "4301": { "link": "image" } }, "shaders": [
+                    { "type": 5833, "id": "image", "params": { "1000": { "file": ")" SOURCE_DIR
+               R"(/examples/first.png" } } }] })");
+    ASSERT_TRUE(start(kind));
+    EXPECT_TRUE(host->PumpUntil(
+        [] {
+          auto const core = getNubrixPlugin()->globalSession->getCore();
+          auto const progress = core ? core->getStats().getProgress() : decltype(core->getStats().getProgress())();
+          return SlowImages::isBeingRead && progress && progress->phase == Kestal::Nubrix::RenderPhase::FirstPass;
+        },
+        LONGEST_WAIT_MS));
+    if (kind == StartFlag::Interactive) {
+      BaseObject* box = document->FindObject("box");
+      BaseObject::Free(box);
+      finishEdit();
+      EXPECT_TRUE(waitForPicture());
+    }
+    stop();
+    EXPECT_FALSE(SlowImages::wasWaitedFor);
+    SlowImages::mayEnd.set_value();
+    KillDocument(document);
+  }
 }
 
 TEST_F(StartAndStop, AHostThatIsClosedLeavesItsRenderTheSessionUntilItHasEnded) {

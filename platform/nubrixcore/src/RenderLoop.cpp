@@ -278,6 +278,7 @@ bool RenderLoop::renderTile(Worker& worker, int tile, int64_t pass) {
       }
     }
   }
+  if (isStopped()) return false;  // the last sample may have missed what its maps still waited for
   bool isWholePass = mStep == 1;
   if (!isWholePass) {
     FrameStore::addTile(*mLayout, samples, plan);

@@ -27,9 +27,9 @@ Int32 prepareShader(BaseShader& shader, VolumeData* vd, BaseNubrixShader::BuildS
     init.colourProfile = Srgb;
   init.linearWorkflow = true;
   init.vd = vd;
-  // They may ask it until the end of the render, but that of interactive ones only prepares them.
+  // Not the one that prepares them: an edit ends what the core renders, too.
   RenderSession const* const session = request.pool ? request.pool->getSession() : nullptr;
-  if (session && !session->isInteractive()) init.thread = request.thread;
+  if (session) init.thread = session->getRenderingThread();
   if (!vd) return shader.InitRender(init);
 
   Int32 const id = std::exchange(vd->customId, BaseNubrixShader::CORE_BUILD_MARK);

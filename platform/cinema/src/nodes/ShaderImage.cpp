@@ -224,9 +224,10 @@ inline PixelBuffer const& ShaderImage::GetLevel(Vector const& width) const {
 Bool ShaderImage::WaitFor(BaseThread const* thread) const {
   using namespace std::chrono_literals;
   constexpr auto BetweenBreaks = 50ms;
-  constexpr Int32 BreaksToNotice = 3;  // the render has stopped by then: what it would see is in no picture
-  for (Int32 breaks = 0; !mIsRead && mReading.wait_for(BetweenBreaks) == std::future_status::timeout;)
-    if (thread && thread->TestBreak() && ++breaks == BreaksToNotice) return false;
+  do {
+    if (mIsRead) return true;
+    if (thread && thread->TestBreak()) return false;
+  } while (mReading.wait_for(BetweenBreaks) == std::future_status::timeout);
   return true;
 }
 
