@@ -3,6 +3,7 @@
 #include "nubrixcore/src/MaterialSlots.h"
 #include "nubrixcore/src/Microfacet.h"
 #include "nubrixcore/src/RunOnWorkers.h"
+#include "nubrixcore/src/SampleShares.h"
 #include "nubrixcore/src/ShadeContext.h"
 #include "tintora/MapMath.h"
 

@@ -40,35 +40,6 @@ struct ShinyPlace {
   std::array<float, 4> corners{};
 };
 
-// The left one's share when a sample chooses between two sides by how much light they promise. Of an even sequence the
-// samples below one, two or three quarters are even themselves, those below any other number are not. Where few lights
-// share the samples that brings more than exact shares.
-inline float getEvenShare(float left, float right, bool areFew) {
-  if (!(left > 0)) return right > 0 ? 0.f : 0.5f;
-  float const exact = left / (left + right);
-  return !areFew || !(right > 0) ? exact : std::clamp(std::round(exact * 4), 1.f, 3.f) / 4;
-}
-
-// A sun's share beside a sky. Where little of the sky's light is `concentrated`, the rays that go on from surfaces find
-// it better than samples do, and nearly all of those are for the sun.
-inline float getSunShare(float sun, float sky, float concentrated) {
-  constexpr float LITTLE = 0.05f, NEARLY_ALL = 255.f / 256;
-  return concentrated < sun * LITTLE ? NEARLY_ALL : getEvenShare(sun, sky, true);
-}
-
-// A square whose light changes evenly between its corners (0, 0), (1, 0), (0, 1) and (1, 1). Moves two even numbers to
-// where they fall as often as it is bright there, and answers how bright.
-inline float drawBetween(std::array<float, 4> const& corners, Vector2& random) {
-  auto const draw = [](float& number, float from, float to) {
-    number *= (from + to) / (from + std::sqrt(from * from + number * (to * to - from * from)));
-    number = std::min(number, 0.999999f);
-    return from + (to - from) * number;
-  };
-  draw(random.y, corners[0] + corners[1], corners[2] + corners[3]);
-  return draw(random.x, corners[0] + (corners[2] - corners[0]) * random.y,
-              corners[1] + (corners[3] - corners[1]) * random.y);
-}
-
 // The glowing surfaces of a scene. They hang in a tree, so that a point finds those that matter to it among thousands.
 // An interactive session keeps them from render to render: update() before each of them looks at what changed.
 class NearLights : public Noncopyable {

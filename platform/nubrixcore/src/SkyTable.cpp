@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "nubrixcore/src/Microfacet.h"
-#include "nubrixcore/src/NearLights.h"
 #include "nubrixcore/src/RunOnWorkers.h"
+#include "nubrixcore/src/SampleShares.h"
 
 namespace Kestal::Nubrix {
 namespace {
@@ -236,22 +236,36 @@ void SkyTable::build(int columns, Look const& look, Scheduler& scheduler, std::a
   divideSamples(false);
 }
 
+// How many times as bright as the whole cell its brightest part is.
+float SkyTable::getPeak(int grid) const {
+  if (grid < 0) return 1;
+  constexpr int SIDE = Grid::SIDE;
+  Grid const& parts = mParts.grids[grid];
+  float peak = 0;
+  for (int row = 0; row < SIDE; ++row)
+    for (int column = 0; column < SIDE; ++column)
+      peak = std::max(peak, getShare(parts.rows, row) * getShare(parts.columns[row], column) * (SIDE * SIDE) *
+                                getPeak(parts.finer[row][column]));
+  return peak;
+}
+
 // Takes a sun's cells out of the table, when there is one. Drawn together with the sky, now more and now fewer samples
-// would meet it: that is most of the noise where it shines. Answers their light.
+// would meet it: that is most of the noise where it shines. Lamps go with it, and cells that only their edges touch:
+// few samples may be left for the rest, and what is bright there would sparkle. Answers the light of all these.
 double SkyTable::separateSun() {
   constexpr float SUN = 1000, EDGE = 30;  // times the sky's mean
   mSunCells.clear();
   mSunSums.clear();
-  double sun = 0, total = 0;
+  double sun = 0;
   bool isFound = false;
   for (int row = 0; row < mHeight; ++row) {
     float const mean = mMean * getStretch((float(row) + 0.5f) / float(mHeight));
     for (int column = 0; column < mWidth; ++column) {
       float const light = mColumns[size_t(row) * (mWidth + GROUP) + column];
-      total += light;
-      if (!(mMean > 0) || light <= EDGE * mean) continue;
+      int const cell = row * mWidth + column;
+      if (!(mMean > 0) || light * getPeak(mFiner[cell]) <= EDGE * mean) continue;
       isFound |= light > SUN * mean;
-      mSunCells.push_back(row * mWidth + column);
+      mSunCells.push_back(cell);
       mSunSums.push_back(float(sun += light));
     }
   }

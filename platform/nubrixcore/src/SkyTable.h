@@ -50,6 +50,7 @@ class SkyTable {
   class Divider;
 
   double separateSun();
+  float getPeak(int grid) const;
   double getConcentratedLight() const;
 
   int mWidth = 0, mHeight = 0;

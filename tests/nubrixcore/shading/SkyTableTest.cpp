@@ -7,13 +7,18 @@
 namespace Kestal::Nubrix {
 namespace {
 
-// A sky of 1 with a sun that gives nine times its light. Looks are averages, as images give them.
+// The light of a spot whose whole gives 1. Looks are averages, as images give them.
+float getSpot(float aside, float radius, float width) {
+  float const reach = std::max(radius, width);
+  return std::max(1 - aside / reach, 0.f) * 3 / (float(M_PI) * reach * reach);
+}
+
+// A sky of 1 with a sun that gives nine times its light.
 struct SunnySky {
   Dir toSun;
   float radius;
   float getLight(Dir const& direction, float width) const {
-    float const reach = std::max(radius, width), angle = getLength(direction - toSun);
-    return 1 + std::max(1 - angle / reach, 0.f) * 9 * 4 * float(M_PI) * 3 / (float(M_PI) * reach * reach);
+    return 1 + 9 * 4 * float(M_PI) * getSpot(getLength(direction - toSun), radius, width);
   }
 };
 
@@ -51,6 +56,32 @@ TEST(SkyTableTest, FindsEverySun) {
     EXPECT_NEAR(sum, 9, 0.2) << name;
     EXPECT_LT(std::sqrt(squares / (sum * sum) - 1), 0.04) << name << ", noise";
   }
+}
+
+// Nearly all samples are for what is brightest then. What rays meet of a lamp must not count for much.
+TEST(SkyTableTest, LampsDoNotSparkleBesideTheMoon) {
+  constexpr float STEP = float(M_PI) / 20, HEIGHT = 0.06f, RADIUS = 0.004f, BRIGHTNESS = 400, RAYS = 0.3f;
+  SunnySky const moonlight{{0.48f, 0.64f, 0.6f}, 0.0044f};
+  auto const getLight = [&](Dir const& d, float width) {
+    float const angle = std::round(std::atan2(d.z, d.x) / STEP) * STEP;
+    float const aside = getLength(d - Dir(std::cos(angle), HEIGHT, std::sin(angle)));
+    return 0.01f * moonlight.getLight(d, width) + BRIGHTNESS * RADIUS * RADIUS * getSpot(aside, RADIUS, width);
+  };
+  Scheduler scheduler(2);
+  std::atomic<bool> cancelled = false;
+  SkyTable table;
+  table.build(512, getLight, scheduler, cancelled);
+  table.divideSamples(true);
+  double light = 0, sparkling = 0;
+  constexpr int COLUMNS = 10000, ROWS = 20;
+  for (int i = 0; i < COLUMNS * ROWS; ++i) {
+    float const up = HEIGHT + RADIUS * (2 * float(i / COLUMNS) / ROWS - 1);
+    Dir const d = SkyTable::getDirection(float(i % COLUMNS) / COLUMNS, std::acos(up) / float(M_PI));
+    float const seen = getLight(d, 0), counted = seen / (table.getDensity(d) + RAYS);
+    light += seen;
+    if (counted > 10) sparkling += seen;
+  }
+  EXPECT_LT(sparkling / light, 0.04);
 }
 
 TEST(SkyTableTest, LooksForNothingInEvenSkies) {
