@@ -105,16 +105,25 @@ void Guide::Tree::grow(Lesson* first, Lesson* last) {
 void Guide::Tree::findStarts(BoundingBox<Pos> const& bounds) {
   origin = bounds.min;
   Pos const size = bounds.max - bounds.min;
-  auto const invert = [](float length) { return length > 0 ? CELLS / length : 0; };
-  cellsPerLength = {invert(size.x), invert(size.y), invert(size.z)};
-  starts.resize(CELLS * CELLS * CELLS);
-  for (int cell = 0; cell < int(starts.size()); ++cell) {
-    int const place[] = {cell % CELLS, cell / CELLS % CELLS, cell / (CELLS * CELLS)};
+  // Floors and walls are flat: the cells go where there is room for them.
+  auto const getLength = [&](int axis) { return (&size.x)[axis] / float(counts[axis]); };
+  for (int cells = 1; cells < CELLS; cells *= 2) {
+    int longest = 0;
+    for (int axis : {1, 2})
+      if (getLength(axis) > getLength(longest)) longest = axis;
+    counts[longest] *= 2;
+  }
+  for (int axis = 0; axis < 3; ++axis)
+    (&cellsPerLength.x)[axis] = (&size.x)[axis] > 0 ? float(counts[axis]) / (&size.x)[axis] : 0;
+
+  starts.resize(CELLS);
+  for (int cell = 0; cell < CELLS; ++cell) {
+    int const place[] = {cell % counts[0], cell / counts[0] % counts[1], cell / (counts[0] * counts[1])};
     int index = 0;
     while (nodes[index].axis >= 0) {
       auto const& [axis, cut, next] = nodes[index];
-      float const first = (&origin.x)[axis] + (&size.x)[axis] * float(place[axis]) / CELLS,
-                  last = (&origin.x)[axis] + (&size.x)[axis] * float(place[axis] + 1) / CELLS;
+      float const first = (&origin.x)[axis] + getLength(axis) * float(place[axis]),
+                  last = (&origin.x)[axis] + getLength(axis) * float(place[axis] + 1);
       if (first < cut && cut < last) break;
       index = next[first >= cut];
     }

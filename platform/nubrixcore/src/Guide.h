@@ -97,15 +97,20 @@ class Guide {
     std::vector<Node> nodes;
     std::vector<GuideTable> tables;
     // A search begins where the place's cell of a grid lies altogether.
-    static constexpr int CELLS = 16;
+    static constexpr int CELLS = 1 << 14;
+    std::array<int, 3> counts{1, 1, 1};  // of cells along the axes
     Pos origin, cellsPerLength;
     std::vector<int> starts;
     void grow(Lesson* first, Lesson* last);
     void findStarts(BoundingBox<Pos> const&);
     int getStart(Pos const& position) const {
       Pos const place = (position - origin) * cellsPerLength;
-      auto const getCell = [](float number) { return number > 0 ? int(std::min(number, CELLS - 1.f)) : 0; };
-      return starts[(getCell(place.z) * CELLS + getCell(place.y)) * CELLS + getCell(place.x)];
+      // What is no number becomes 0.
+      auto const getCell = [](float number, int count) {
+        return int(std::min(std::max(0.f, number), float(count - 1)));
+      };
+      return starts[(getCell(place.z, counts[2]) * counts[1] + getCell(place.y, counts[1])) * counts[0] +
+                    getCell(place.x, counts[0])];
     }
   };
   static constexpr int SIDES = 6;
