@@ -4,6 +4,7 @@
 #include "CoreFixture.h"
 #include "nubrixcore/src/Denoise.h"
 #include "nubrixcore/src/PostProcess.h"
+#include "nubrixcore/src/RowsDenoiser.h"
 
 namespace Kestal::Nubrix {
 
@@ -37,6 +38,9 @@ SharedPtr<DenoisedImages> denoiseAll(FrameStore::Layout const& layout, int mode 
   std::atomic<bool> const isCancelled = false;
   return denoise(layout, settings, scheduler, isCancelled, [](float) {});
 }
+
+// Of all samples, which say the same.
+Float4 makeGuide(float r, float g, float b) { return {{r, g, b, SampleSums::mix({r, g, b}) / 2}}; }
 
 SharedPtr<PixelPlane<Float4>> denoiseGrey(FrameStore::Layout& layout, int rendered, Function<float()> const& sample,
                                           int mode = 1, float radius = 1) {
@@ -167,6 +171,43 @@ TEST(DenoiseTest, ReachesEveryEdge) {
     EXPECT_LT(getError(edge, *denoised), 0.25 * getError(edge, *layout.beauty)) << edge.min.x << ' ' << edge.min.y;
 }
 
+// Large pictures are denoised some rows after the others.
+TEST(DenoiseTest, NoSeamsShowWherePartsMeet) {
+  constexpr int SIDE = 60;
+  FrameStore::Layout layout({SIDE, SIDE});
+  layout.guides = makeSharedPtr<PixelPlane<Float4>>(2 * layout.getPixelCount());
+  std::mt19937 random(1);
+  std::uniform_real_distribution<float> draw(0.5f, 1.5f);
+  auto const getAlbedo = [](int pixel) { return pixel / SIDE % 4 ? 0.6f : 0.3f; };
+  for (int i = 0; i < layout.getPixelCount(); ++i)
+    (*layout.guides)[i] = makeGuide(getAlbedo(i), getAlbedo(i), getAlbedo(i));
+  int asked = 0;  // twice for each pixel
+  auto const whole = denoiseGrey(layout, SIDE, [&] { return draw(random) * getAlbedo(asked++ / 2); });
+  DenoisedImages parts;
+  parts.beauty = makeSharedPtr<PixelPlane<Float4>>(layout.getPixelCount());
+  Scheduler scheduler(2);
+  std::atomic<bool> const isCancelled = false;
+  for (int first = 0; first < SIDE; first += SIDE / 2)
+    RowsDenoiser(layout, {}, {}, first, first + SIDE / 2).run(scheduler, isCancelled, parts);
+  for (int i = 0; i < layout.getPixelCount(); ++i) ASSERT_NEAR((*parts.beauty)[i][1], (*whole)[i][1], 1e-4f) << i;
+}
+
+// How noisy a pixel is cannot be known then, and few rays find a small lamp.
+TEST(DenoiseTest, SmoothsTheFirstPass) {
+  constexpr int SIDE = 40;
+  FrameStore::Layout layout({SIDE, SIDE});
+  std::mt19937 random(1);
+  double error = 0, noise = 0;
+  fillGrey(layout, SIDE, [&] { return random() % 20 ? 0.f : 20.f; });
+  for (int i = 0; i < layout.getPixelCount(); ++i) (*layout.sums)[i] = {1, 1, (*layout.beauty)[i][1], 1};
+  auto const denoised = denoiseAll(layout)->beauty;
+  for (int i = 0; i < layout.getPixelCount(); ++i) {
+    error += std::pow((*denoised)[i][1] - 1, 2);
+    noise += std::pow((*layout.beauty)[i][1] - 1, 2);
+  }
+  EXPECT_LT(error, 0.1 * noise);
+}
+
 TEST(DenoiseTest, ReachesAsFarAsItsModeSays) {
   constexpr int SIDE = 40, DENOISE = 1, WITH_RADIUS = 2, FAST_PREVIEW = 5;
   auto const getError = [](int mode, float radius) {
@@ -192,7 +233,7 @@ TEST(DenoiseTest, KeepsTexturesThatAlbedoKnows) {
   auto const getAlbedo = [](int pixel) { return pixel % 3 ? 0.6f : 0.3f; };
   for (int i = 0; i < layout.getPixelCount(); ++i) {
     float const albedo = getAlbedo(i % SIDE);
-    (*layout.guides)[i] = {{albedo, albedo, albedo, SampleSums::mix({albedo, albedo, albedo}) / 2}};
+    (*layout.guides)[i] = makeGuide(albedo, albedo, albedo);
   }
   std::mt19937 random(1);
   std::uniform_real_distribution<float> draw(0, 2);
@@ -204,6 +245,28 @@ TEST(DenoiseTest, KeepsTexturesThatAlbedoKnows) {
     noise += std::pow((*layout.beauty)[i][1] - getAlbedo(i % SIDE), 2);
   }
   EXPECT_LT(error, 0.05 * noise);
+}
+
+// Two walls meet, one a little brighter: far less than the noise.
+TEST(DenoiseTest, KeepsEdgesThatNormalsKnow) {
+  constexpr int SIDE = 64;
+  FrameStore::Layout layout({SIDE, SIDE});
+  layout.guides = makeSharedPtr<PixelPlane<Float4>>(2 * layout.getPixelCount());
+  auto const isLeft = [](int i) { return i % SIDE < SIDE / 2; };
+  for (int i = 0; i < layout.getPixelCount(); ++i) {
+    (*layout.guides)[i] = makeGuide(0.5f, 0.5f, 0.5f);
+    (*layout.guides)[i + layout.getPixelCount()] = isLeft(i) ? makeGuide(1, 0, 0) : makeGuide(0, 0, 1);
+  }
+  std::mt19937 random(1);
+  std::uniform_real_distribution<float> draw(0, 2);
+  int asked = 0;  // twice for each pixel
+  auto const denoised = denoiseGrey(layout, SIDE, [&] { return draw(random) * (isLeft(asked++ / 2) ? 1 : 1.3f); });
+  float left = 0, right = 0;
+  for (int y = 0; y < SIDE; ++y) {
+    left += (*denoised)[y * SIDE + SIDE / 2 - 1][1] / SIDE;
+    right += (*denoised)[y * SIDE + SIDE / 2][1] / SIDE;
+  }
+  EXPECT_NEAR(right - left, 0.3f, 0.05f);
 }
 
 // Lamps as a glass ball mirrors them: few pixels, some of them without a sample of it, a thousand times as bright.
@@ -299,7 +362,7 @@ TEST(DenoiseTest, RemovesColouredFireflies) {
   for (int i = 0; i < layout.getPixelCount(); ++i) ASSERT_LT((*denoised)[i][2], 1.6f) << i % SIDE << ' ' << i / SIDE;
 }
 
-// All of them at once, with what was found out for the picture.
+// All of them at once, with what was found out for the picture: fireflies and small lamps, too.
 TEST(DenoiseTest, ElementsAddUpToThePicture) {
   constexpr int SIDE = 40, LAMPS = 5;
   FrameStore::Layout layout({SIDE, SIDE});
@@ -313,6 +376,10 @@ TEST(DenoiseTest, ElementsAddUpToThePicture) {
   std::uniform_real_distribution<float> draw(0.5f, 1.5f);
   std::vector<float> samples(2 * SIDE * SIDE);
   for (float& sample : samples) sample = draw(random);
+  constexpr int FIREFLY = 10 * SIDE + 10, LAMP = 25 * SIDE + 25;
+  samples[2 * FIREFLY] = 50;
+  for (int i = 0; i < 9; ++i)
+    for (int half = 0; half < 2; ++half) samples[size_t(2 * (LAMP + i / 3 * SIDE + i % 3) + half)] = 1000;
   for (int i = 0; i < layout.getPixelCount(); ++i)
     for (int lamp = 0; lamp < LAMPS; ++lamp) {
       float const light = (samples[size_t(2 * i)] + samples[size_t(2 * i + 1)]) / 2 * float(lamp) / 10;
@@ -320,7 +387,7 @@ TEST(DenoiseTest, ElementsAddUpToThePicture) {
     }
   size_t asked = 0;
   fillGrey(layout, SIDE, [&] { return samples[asked++]; });
-  auto const all = denoiseAll(layout);
+  auto const all = denoiseAll(layout, 1, 1, true);
   for (int i = 0; i < layout.getPixelCount(); ++i) {
     float sum = 0;
     for (auto const& element : all->elements) sum += (*element)[i][1];

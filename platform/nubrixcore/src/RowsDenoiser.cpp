@@ -179,7 +179,9 @@ void RowsDenoiser::keepHighlights(int y) {
         if (around == 0) continue;
         ++count;
         sum += around;
-        for (int const half : {ODD_LIGHT, EVEN_LIGHT}) litHalves += getRow(half, row)[column] > BRIGHTER * around;
+        bool const hasHalves = getRow(NOISE + 1, row)[column] == 0;
+        litHalves += getRow(ODD_LIGHT, row)[column] > BRIGHTER * around;
+        litHalves += hasHalves && getRow(EVEN_LIGHT, row)[column] > BRIGHTER * around;
       }
     if (litHalves <= FEW_HALVES) continue;
     float const light = getLight(x, y), own = getRow(HIGHLIGHT, y)[x], around = own > 0 ? own : sum / float(count);
