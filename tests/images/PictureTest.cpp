@@ -139,6 +139,28 @@ TEST_F(PictureTest, PngFilesShowWhatWasSavedWhateverTheirFilterExpects) {
     }
 }
 
+TEST_F(PictureTest, DamagedPngFilesAreNoPictures) {
+  constexpr int SIZE = 64;
+  std::string const name = folder / "a.png";
+  OIIO::ImageSpec const spec(SIZE, SIZE, 3, OIIO::TypeDesc::UINT8);
+  std::mt19937 random(7);
+  std::vector<uint8_t> pixels(size_t(SIZE * SIZE * 3));
+  for (uint8_t& value : pixels) value = uint8_t(random());
+  auto const output = OIIO::ImageOutput::create(name);
+  ASSERT_TRUE(output->open(name, spec) && output->write_image(spec.format, pixels.data()) && output->close());
+  std::ifstream file(name, std::ios::binary);
+  Bytes const content(std::istreambuf_iterator<char>(file), {});
+  size_t const data = content.find("IDAT"), middle = content.size() / 2;
+  for (auto const& [what, damaged] :
+       {std::pair("cut off", content.substr(0, middle)),
+        std::pair("a part that is longer than the file", Bytes(content).replace(data - 4, 4, big<4>(0x7fffffff))),
+        std::pair("another byte", Bytes(content).replace(middle, 1, 1, char(~content[middle])))}) {
+    Picture picture(write("damaged.png", damaged));
+    EXPECT_FALSE(picture.isOpen() && picture.read(0, 3, spec.format, pixels.data(), 3)) << what;
+    EXPECT_NE(picture.getProblem(), "") << what;
+  }
+}
+
 // A name says nothing: whoever sends a picture chooses it.
 TEST_F(PictureTest, OtherFilesAreRefusedAtOnce) {
   struct Case {
