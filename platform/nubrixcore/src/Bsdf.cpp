@@ -155,7 +155,7 @@ void Bsdf::begin(Dir const& outgoing, Dir const& geometryNormal) {
 
 Lobe* Bsdf::add(Lobe::Kind kind, BsdfComp component, Rgb const& color, Dir const& normal) {
   if (mCount == CAPACITY || !(MapMath::largest(color) > 0)) return nullptr;
-  Lobe* lobe = new (&mLobes[mCount++]) Lobe{kind, component};
+  Lobe* lobe = new (&mLobes[mCount++]) Lobe(kind, component);
   lobe->color = lobe->share = color;
   lobe->normal = normal;
   return lobe;

@@ -29,6 +29,7 @@ struct Lobe {
   float joined = 0;
   float pick = 0;  // probability of sampling this lobe, set by Bsdf::finish
 
+  Lobe(Kind kind, BsdfComp component) : kind(kind), component(component) {}  // faster than braces, which clear it first
   bool isMirror() const {
     if (kind == Kind::Refraction && !isThin && std::abs(ior - 1) < 1e-3f) return true;  // nothing bends
     return (kind == Kind::Glossy || kind == Kind::Refraction) && alphaX < MIRROR;

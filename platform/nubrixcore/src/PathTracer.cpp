@@ -1,7 +1,5 @@
 #include "nubrixcore/src/PathTracer.h"
 
-#include <optional>
-
 #include "nubrixcore/src/CutOuts.h"
 
 namespace Kestal::Nubrix {
@@ -92,7 +90,7 @@ bool PathTracer::shadeSurface(Hit& hit, CompiledMaterial const& material, Option
   if (!mSettings.caustics) point.leastGlossyAlpha = std::min(mSpread, 0.3f);
 
   // Only maps and light shaders need the context; many materials have neither.
-  std::optional<MapCache> cache;  // ours would clear its room for every surface
+  MapCache cache;
   alignas(ShadeContext) unsigned char room[sizeof(ShadeContext)];
   ShadeContext* context = nullptr;
   mMaterial = &material;
@@ -104,9 +102,8 @@ bool PathTracer::shadeSurface(Hit& hit, CompiledMaterial const& material, Option
     // Light that rough surfaces have spread brings no details of textures.
     constexpr float WIDENING = 0.1f;
     if (mRoughDepth > 0) context->setWidth(hit.distance * mSpread * WIDENING);
-    cache.emplace();
     point.context = context;
-    point.cache = &*cache;
+    point.cache = &cache;
   }
 
   // Where colours bend differently, the path keeps one of them.

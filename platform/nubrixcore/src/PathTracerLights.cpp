@@ -230,12 +230,11 @@ PathTracer::Passage PathTracer::getPassage(Pos const& origin, Dir const& directi
     if (!material) continue;
     if (material->blocksLight) return {};
     MaterialPoint point{hit, -direction, hit.backside ? -hit.normal : hit.normal, RayType::normal};
-    Optional<MapCache> cache;
+    MapCache cache;
     alignas(ShadeContext) unsigned char room[sizeof(ShadeContext)];
     if (material->usesMaps) {
       point.context = new (room) ShadeContext(mScene, mCamera, ray, hit, RayType::normal, mDepth + 1, mSampler);
-      cache.emplace();
-      point.cache = &*cache;
+      point.cache = &cache;
     }
     float opacity = material->isOpaque ? 1 : material->getOpacity(point);
     Rgb glass = material->hasStraightGlass ? material->getGlassTransmission(point) * opacity : Rgb();
