@@ -89,6 +89,7 @@ void TextureMap::prepareForRendering() const {
   mPrepared.regionEnd = data.regionEnd.get();
   mPrepared.filterThreshold = data.filterThreshold.get();
   mPrepared.filtered = data.filtered.get();
+  mPrepared.isBlurred = mPrepared.mapper->data.blur.get() > 1;
   mPrepared.monoSource = data.monoSource.get();
   mPrepared.bumpSource = data.bumpSource.get();
   mPrepared.colorSource = data.colorSource.get();
@@ -98,10 +99,20 @@ void TextureMap::prepareForRendering() const {
 
 // Where the point lies on the image; false: nothing is there.
 bool TextureMap::locate(IShadeContext const& context, Place& place) const {
-  return mPrepared.image && locate(mPrepared.mapper->map(context), context.isFiltered(), place);
+  return mPrepared.image && locate(context, mPrepared.mapper->map(context), place);
 }
 
-bool TextureMap::locate(UvMapper::Result const& mapped, bool isFiltered, Place& place) const {
+// How much of a pixel's width the filter has. Mirrors and lenses may enlarge what they show: there only images that
+// somebody blurs are read as coarsely as the pixel says.
+float TextureMap::getFilterShare(IShadeContext const& context) const {
+  constexpr float ENLARGED = 1 / 16.f;
+  if (!mPrepared.filtered || !context.isFiltered()) return 0;
+  bool const mayBeEnlarged =
+      context.getRayDepth() > 0 && context.getRayType() != RayType::normal && context.getHitType() == HitType::Surface;
+  return mayBeEnlarged && !mPrepared.isBlurred ? ENLARGED : 1;
+}
+
+bool TextureMap::locate(IShadeContext const& context, UvMapper::Result const& mapped, Place& place) const {
   if (!mapped.inside || !std::isfinite(mapped.uvw.x + mapped.uvw.y)) return false;
   // The footprint in shares of the image's longer side. A long thin one reads its narrower side times four: the
   // camera's own samples smooth the rest.
@@ -132,7 +143,8 @@ bool TextureMap::locate(UvMapper::Result const& mapped, bool isFiltered, Place& 
     }
     place.wrap = {false, false};
   }
-  if (place.size * longer < mPrepared.filterThreshold || !mPrepared.filtered || !isFiltered) place.size = 0;
+  place.size *= getFilterShare(context);
+  if (place.size * longer < mPrepared.filterThreshold) place.size = 0;
   // Filters between two levels of the image take one or the other from sample to sample, which costs half.
   place.size *= 0.75f + 0.75f * scatter(place.u, place.v);
   return true;
@@ -151,9 +163,9 @@ RgbAlpha TextureMap::selectChannels(RgbAlpha const& texel) const {
   return {selectColor(mPrepared.colorSource, texel), selectAlpha(mPrepared.alphaSource, texel)};
 }
 
-RgbAlpha TextureMap::evalColorAt(Pos const& uvw, Pos const& dUvw) const {
+RgbAlpha TextureMap::evalColorAt(IShadeContext const& context, Pos const& uvw, Pos const& dUvw) const {
   Place place;
-  bool const isThere = mPrepared.image && locate(mPrepared.mapper->mapCoordinates(uvw, dUvw), true, place);
+  bool const isThere = mPrepared.image && locate(context, mPrepared.mapper->mapCoordinates(uvw, dUvw), place);
   return selectChannels(isThere ? lookUp(place) : RgbAlpha());
 }
 

@@ -46,8 +46,8 @@ class TextureMap : public EntityClass<TextureMap, IMap> {
   enum class Shown : int { Nothing, Grey, Image };
   Shown getShown() const { return mShown; }  // by the last preparation; any thread
 
-  // For whoever knows the coordinates and how far they move across a pixel; prepared
-  RgbAlpha evalColorAt(Pos const& uvw, Pos const& dUvw) const;
+  // For whoever knows the point's coordinates and how far they move across a pixel; prepared
+  RgbAlpha evalColorAt(IShadeContext const&, Pos const& uvw, Pos const& dUvw) const;
   RgbAlpha evalColorImpl(IShadeContext const&, MapCache*) const override;
   MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
   Dir evalBumpImpl(IShadeContext const&, MapCache*) const override;
@@ -63,12 +63,13 @@ class TextureMap : public EntityClass<TextureMap, IMap> {
     bool regionEnabled = false;
     Vector2 regionStart, regionEnd{1, 1};
     float filterThreshold = 0;
-    bool filtered = true;
+    bool filtered = true, isBlurred = false;
     int monoSource = 0, bumpSource = 0, colorSource = 0, alphaSource = 0;
   };
   struct Place;
   bool locate(IShadeContext const&, Place&) const;
-  bool locate(UvMapper::Result const&, bool isFiltered, Place&) const;
+  bool locate(IShadeContext const&, UvMapper::Result const&, Place&) const;
+  float getFilterShare(IShadeContext const&) const;
   RgbAlpha selectChannels(RgbAlpha const& texel) const;
   RgbAlpha lookUp(Place const&) const;
   mutable Prepared mPrepared;

@@ -71,6 +71,40 @@ TEST_F(BitmapPictures, FineDetailIsSmoothInTheFirstPass) {
   }
 }
 
+// A glass ball shows a few of the checks, which are far smaller than a pixel beside it.
+TEST_F(BitmapPictures, WhatALensEnlargesStaysSharp) {
+  BitmapImpl<Rgb, false> checks(64, 64);
+  for (int i = 0; i < 64 * 64; ++i) checks.data()[i] = (i + i / 64) % 2 ? Rgb(1, 1, 1) : Rgb();
+  std::string const file = (folder / "checks.png").string();
+  saveImage(Io::Path(String::fromUtf8(file)), RgbImageIterator(checks), true, {}, {}, TaskProgress());
+  for (char const* shader : {R"("type": 5833, "params": {"1000": )", R"("type": 1036473, "params": {"11520": )"}) {
+    SCOPED_TRACE(shader);
+    Picture const picture = render(
+        R"({"id": "checks", "type": 1032100, "params": {"4101": false, "4105": true, "4702": {"link": "image"}},
+            "shaders": [{"id": "image", )" +
+            std::string(shader) + R"({"file": ")" + file + R"("}}}]},
+           {"id": "glass", "type": 1032100, "params": {"4101": false, "4103": true, "4104": true}})",
+        R"({"id": "camera", "type": 5103, "pos": [0, 0, -300]},
+           {"type": 5160, "params": {"1110": 60.0, "1113": true}, "tags": [{"type": 5616, "material": "glass"}]},
+           {"type": 5100, "points": [[-120, -80, 120], [-120, 80, 120], [120, 80, 120], [120, -80, 120]],
+            "polygons": [[0, 1, 2, 3]], "tags": [{"type": 5616, "material": "checks", "params": {"1004": 6}},
+            {"type": 5671, "uvw": [[[0, 3.3, 0], [0, 0, 0], [5, 0, 0], [5, 3.3, 0]]]}]})",
+        16);
+    auto const getContrast = [&](int centreX, int centreY) {
+      constexpr int AROUND = 5;
+      float darkest = 1, brightest = 0;
+      for (int y = centreY - AROUND; y <= centreY + AROUND; ++y)
+        for (int x = centreX - AROUND; x <= centreX + AROUND; ++x) {
+          darkest = std::min(darkest, picture.at(x, y)[0]);
+          brightest = std::max(brightest, picture.at(x, y)[0]);
+        }
+      return brightest - darkest;
+    };
+    EXPECT_LT(getContrast(10, HEIGHT / 2), 0.2f);
+    EXPECT_GT(getContrast(WIDTH / 2, HEIGHT / 2), 0.3f);
+  }
+}
+
 // A grey ramp as relief tilts the surface as far as through the host's shader.
 TEST_F(BitmapPictures, ReliefIsAsHighAsThroughTheHost) {
   std::string const light = R"(, {"type": 1032104, "pos": [-300, 200, -200], "rot": [-0.98, -0.5, 0],

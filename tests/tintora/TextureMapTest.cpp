@@ -54,6 +54,10 @@ TEST_F(TextureMapTest, StartsAtTheBottomRow) {
   EXPECT_EQ(look(0.75f, 0.75f).getRgb(), Rgb(0, 1, 0));
   EXPECT_EQ(look(0.25f, 0.25f).getRgb(), Rgb(0, 0, 1));
   EXPECT_EQ(look(1.25f, -0.75f).getRgb(), Rgb(0, 0, 1)) << "repeated";
+  map->data.uvMapper.get()->data.uvTransform = AffineTm{{{1, 0, 0, 0.5f}, {0, 1, 0, 0}, {0, 0, 1, 0}}};
+  map->invalidatePreparation();
+  EXPECT_EQ(look(0.25f, 0.75f).getRgb(), Rgb(0, 1, 0)) << "moved";
+  map->data.uvMapper.get()->data.uvTransform = AffineTm();
   // A filter as wide as the image sees its mean.
   map->data.interpolation = TextureMap::InterpolationMode::Linear;
   map->invalidatePreparation();

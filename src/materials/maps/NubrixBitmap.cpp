@@ -94,7 +94,7 @@ TextureMap const* NubrixBitmap::findTexel(IShadeContext const& context, bool nee
 RgbAlpha NubrixBitmap::getTexel(IShadeContext const& context) const {
   TexturePlace place;
   TextureMap const* const tile = findTexel(context, false, place);
-  return tile ? tile->evalColorAt(place.uvw, place.width) : RgbAlpha();
+  return tile ? tile->evalColorAt(context, place.uvw, place.width) : RgbAlpha();
 }
 Rgb NubrixBitmap::getColor(RgbAlpha const& texel) const {
   if (mConfig.color == Channel::None) return texel.getRgb() * mMultiplier;
