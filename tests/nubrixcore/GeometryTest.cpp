@@ -124,6 +124,18 @@ TEST_F(PlacementTest, EqualMeshesShareATree) {
   EXPECT_EQ(getCoverage(-2, 1), 1);
   EXPECT_EQ(getCoverage(0, 0), 1);
   EXPECT_EQ(getCoverage(2, 0), 0);
+
+  // What shares an object may have more of its own.
+  auto const shared = makeSquare();
+  for (int i = 0; i < 2; ++i) {
+    groups[i]->reset();
+    groups[i]->addObject(shared);
+    if (i) groups[i]->addObject(makeQuad({0, 0, 1}, {0, 0, 0.5f}, {0.5f, 0, 0}));
+    groups[i]->addInstance(makeOffset(float(2 * i - 2), 0, 0), NO_SOURCE);
+  }
+  core->render();
+  EXPECT_EQ(getCoverage(-2, 1), 0);
+  EXPECT_EQ(getCoverage(0, 1), 1);
 }
 
 // The same picture in less memory

@@ -13,12 +13,12 @@ float getSpot(float aside, float radius, float width) {
   return std::max(1 - aside / reach, 0.f) * 3 / (float(M_PI) * reach * reach);
 }
 
-// A sky of 1 with a sun that gives nine times its light.
+// A sky of 1 with a sun that gives so many times its light.
 struct SunnySky {
   Dir toSun;
-  float radius;
+  float radius, light = 9;
   float getLight(Dir const& direction, float width) const {
-    return 1 + 9 * 4 * float(M_PI) * getSpot(getLength(direction - toSun), radius, width);
+    return 1 + light * 4 * float(M_PI) * getSpot(getLength(direction - toSun), radius, width);
   }
 };
 
@@ -29,6 +29,7 @@ TEST(SkyTableTest, FindsEverySun) {
     SunnySky sky;
   } const cases[] = {{"sun", {{0.48f, 0.64f, 0.6f}, HALF_DEGREE}},
                      {"one pixel", {{0.48f, 0.64f, -0.6f}, PIXEL}},
+                     {"as bright as its sky", {{0.48f, 0.64f, 0.6f}, HALF_DEGREE, 1}},
                      {"overhead", {{0, 1, 0}, HALF_DEGREE}},
                      {"where the columns begin", {{0.8f, 0.6f, 0}, PIXEL}}};
   Scheduler scheduler(2);
@@ -53,7 +54,7 @@ TEST(SkyTableTest, FindsEverySun) {
       squares += pixel * pixel / PIXELS;
     }
     EXPECT_LT(disagreements, COUNT / 100) << name << ": only where rounding takes a direction to the next cell";
-    EXPECT_NEAR(sum, 9, 0.2) << name;
+    EXPECT_NEAR(sum / sky.light, 1, 0.02) << name;
     EXPECT_LT(std::sqrt(squares / (sum * sum) - 1), 0.04) << name << ", noise";
   }
 }
