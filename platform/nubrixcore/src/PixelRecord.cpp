@@ -56,7 +56,8 @@ std::vector<std::string> PixelRecord::getNames() const {
     }
   if (hasGuides)
     for (char const* guide : {"albedo", "normal"})
-      for (char const* channel : {".R", ".G", ".B", hasFormerGuides ? ".weight" : ".odd"}) names.push_back(std::string(guide) + channel);
+      for (char const* channel : {".R", ".G", ".B", hasFormerGuides ? ".weight" : ".odd"})
+        names.push_back(std::string(guide) + channel);
   return names;
 }
 
