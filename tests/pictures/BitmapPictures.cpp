@@ -47,6 +47,20 @@ TEST_F(BitmapPictures, AnImageLiesWhereTheHostPutsIt) {
   }
 }
 
+// The shader counts its tiles from below, the tag from above: halves look the same.
+TEST_F(BitmapPictures, AnImageIsPlacedByItsShaderAsByItsTag) {
+  std::string const file = R"({"file": ")" FIXTURES R"(/fields.png"})";
+  Picture const own = renderShader(
+      R"("type": 1036473, "params": {"1001069": -1.0, "11571": 0.3, "11572": -0.2, "11573": 0.6, "11574": 0.5, "11520": )" +
+          file + "}",
+      makeScreen(R"("params": {"1004": 6})"));
+  Picture const hosts =
+      renderShader(R"("type": 5833, "params": {"1000": )" + file + "}",
+                   makeScreen(R"("params": {"1004": 6, "1000": 0.3, "1001": -0.2, "1002": 0.6, "1003": 0.5})"));
+  EXPECT_GT(countColors(hosts), 12);
+  EXPECT_EQ(countMoved(own, hosts), 0);
+}
+
 // Checks much smaller than a pixel are grey in every projection and with both bitmaps, also where a texture closes
 // around the object.
 TEST_F(BitmapPictures, FineDetailIsSmoothInTheFirstPass) {
