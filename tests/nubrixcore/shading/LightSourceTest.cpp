@@ -190,14 +190,15 @@ TEST_F(LightSourceTest, BrightPatchOfTheSkyIsFound) {
   EXPECT_NEAR(render().g, expected, expected * 0.03f);
 }
 
-// A sky of 1 that may have a sun overhead as bright as three of it.
+// A sky that may have a sun overhead as bright as three skies of 1.
 class SunnySky : public EntityClass<SunnySky, IMap> {
  public:
   bool hasSun = false;
+  float light = 1;
   RgbAlpha evalColorImpl(IShadeContext const& context, MapCache*) const override {
     constexpr float RADIUS = 0.03f;
     float const aside = getLength(context.getRay().direction - Dir(0, 1, 0)) / RADIUS;
-    return {Rgb(1, 1, 1) * (hasSun && aside < 1 ? 1 + (1 - aside) * 9 / (RADIUS * RADIUS) : 1), 1};
+    return {Rgb(1, 1, 1) * (light + (hasSun && aside < 1 ? (1 - aside) * 9 / (RADIUS * RADIUS) : 0)), 1};
   }
   MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override { return {}; }
   Dir evalBumpImpl(IShadeContext const&, MapCache*) const override { return {}; }
@@ -226,6 +227,28 @@ TEST_F(LightSourceTest, SunsAreSmoothBesideSkies) {
     EXPECT_LT(std::sqrt(noise), isInPanorama ? 0.055 : 0.03) << isInPanorama;
     EXPECT_NEAR(getMean(first).g, 2, 0.01) << isInPanorama;
   }
+}
+
+// An interactive render may begin before the panorama has been read.
+TEST_F(LightSourceTest, SunsThatComeLaterAreFound) {
+  core = createCore();
+  core->getSettings().set(Setting::Interactive, true);
+  core->getSettings().set(Setting::PassLimit, 16);
+  core->prepareInteractive();
+  core->getScene().getCameraData().createPerspective(Pos(3, 3, 0), Pos(), Dir(0, 1, 0), 0.01f, Handedness::Left);
+  addFloor();
+  auto sky = makeEntity<SunnySky>();
+  sky->light = 0.5f;
+  core->getScene().setEnvironment(ColorOrMap(EntityHolder<IMap>(sky)), OpaqueHandle());
+  core->render();
+  EXPECT_NEAR(getMean(read(*core)).g, 0.25, 0.01);
+
+  sky->light = 1;
+  sky->hasSun = true;
+  core->render();
+  auto const picture = read(*core);
+  EXPECT_NEAR(getMean(picture).g, 2, 0.01);
+  for (int i = 0; i < 48 * 32; ++i) ASSERT_LT(picture.data()[i].g, 5) << "found by chance";
 }
 
 TEST_F(LightSourceTest, MediumSwallowsByItsLength) {
