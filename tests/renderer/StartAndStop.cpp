@@ -136,20 +136,22 @@ struct SlowImages : BitmapLoaderData {
   Int32 Load(Filename const&, BaseBitmap* bitmap, Int32) override {
     isBeingRead = true;
     if (end.wait_for(LONGEST_WAIT) == std::future_status::timeout) wasWaitedFor = true;
-    return bitmap->Init(1, 1);
+    Int32 const result = bitmap->Init(1, 1);
+    bitmap->SetPixel(0, 0, 255, 255, 255);
+    return result;
   }
 };
 
-TEST_F(StartAndStop, WhoStopsOrEditsDoesNotWaitForImages) {
+TEST_F(StartAndStop, OnlyRendersThatGoOnWaitForImages) {
   ASSERT_TRUE(RegisterBitmapLoaderPlugin(9990003, "Slow images", 0, new SlowImages));
-  for (StartFlag const kind : {StartFlag::FrameBufferWindow, StartFlag::PictureViewer, StartFlag::Interactive}) {
-    SCOPED_TRACE(int(kind));
+  auto const startWaiting = [&](StartFlag kind) {
     SlowImages::begin();
-    openAsUser(R"({ "type": 5103, "id": "cam", "pos": [0, 0, -300] },
+    openAsUser(
+        R"({ "type": 5103, "id": "cam", "pos": [0, 0, -300] },
                   { "type": 5159, "name": "box", "tags": [{ "type": 5616, "material": "picture" }] })",
-               R"({ "type": 1032100, "id": "picture", "params": { "4301": { "link": "image" } }, "shaders": [
-                    { "type": 5833, "id": "image", "params": { "1000": { "file": ")" SOURCE_DIR
-               R"(/examples/first.png" } } }] })");
+        R"({ "type": 1032100, "id": "picture", "params": { "4101": false, "4105": true, "4702": { "link": "image" } },
+                    "shaders": [{ "type": 5833, "id": "image", "params": { "1000": { "file": ")" SOURCE_DIR
+        R"(/examples/first.png" } } }] })");
     ASSERT_TRUE(start(kind));
     EXPECT_TRUE(host->PumpUntil(
         [] {
@@ -158,6 +160,10 @@ TEST_F(StartAndStop, WhoStopsOrEditsDoesNotWaitForImages) {
           return SlowImages::isBeingRead && progress && progress->phase == Kestal::Nubrix::RenderPhase::FirstPass;
         },
         LONGEST_WAIT_MS));
+  };
+  for (StartFlag const kind : {StartFlag::FrameBufferWindow, StartFlag::PictureViewer, StartFlag::Interactive}) {
+    SCOPED_TRACE(int(kind));
+    startWaiting(kind);
     if (kind == StartFlag::Interactive) {
       BaseObject* box = document->FindObject("box");
       BaseObject::Free(box);
@@ -169,6 +175,12 @@ TEST_F(StartAndStop, WhoStopsOrEditsDoesNotWaitForImages) {
     SlowImages::mayEnd.set_value();
     KillDocument(document);
   }
+
+  // No pass has black in its place.
+  startWaiting(StartFlag::FrameBufferWindow);
+  SlowImages::mayEnd.set_value();
+  EXPECT_TRUE(waitForEnd());
+  EXPECT_NEAR(readShown()[0][3 * (HEIGHT / 2 * WIDTH + WIDTH / 2)], 1, 0.01f);
 }
 
 TEST_F(StartAndStop, AHostThatIsClosedLeavesItsRenderTheSessionUntilItHasEnded) {
