@@ -194,11 +194,14 @@ class Hands {
     QWidget& target = pickWidget(*mDice.pick(windows));
     QPoint const place = target.mapToGlobal(pickPlace(target));
     if (mDice.chance(0.7)) QCursor::setPos(place);
-    QWidget& caught = mCaught ? *mCaught : target;
-    QPoint const at = caught.mapFromGlobal(place);
-    if (mDice.chance(0.7)) return Hand::Move(caught, at.x(), at.y(), pickQualifier());
-    if (mDice.chance(0.1)) Hand::Key(caught, Key::Escape);
-    Hand::Release(mCaught ? *mCaught : target, at.x(), at.y(), std::exchange(mHeld, 0));
+    // What was pressed may have lost its window, or lose it now: it would never hear that the button is let go.
+    auto const getCaught = [&]() -> QWidget& {
+      return mCaught && mCaught->window()->windowHandle() ? *mCaught : target;
+    };
+    QPoint const at = getCaught().mapFromGlobal(place);
+    if (mDice.chance(0.7)) return Hand::Move(getCaught(), at.x(), at.y(), pickQualifier());
+    if (mDice.chance(0.1)) Hand::Key(getCaught(), Key::Escape);
+    Hand::Release(getCaught(), at.x(), at.y(), std::exchange(mHeld, 0));
   }
 
   void type(QWidget& window) {
