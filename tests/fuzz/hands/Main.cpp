@@ -194,9 +194,12 @@ class Hands {
     QWidget& target = pickWidget(*mDice.pick(windows));
     QPoint const place = target.mapToGlobal(pickPlace(target));
     if (mDice.chance(0.7)) QCursor::setPos(place);
-    // What was pressed may have lost its window, or lose it now: it would never hear that the button is let go.
+    // What was pressed may lose its window, or a dialog come in front of it: it never hears then that the button is let
+    // go.
     auto const getCaught = [&]() -> QWidget& {
-      return mCaught && mCaught->window()->windowHandle() ? *mCaught : target;
+      QWidget* const dialog = QApplication::activeModalWidget();
+      if (!mCaught || !mCaught->window()->windowHandle()) return dialog ? *dialog : target;
+      return dialog && dialog != mCaught->window() ? *dialog : *mCaught;
     };
     QPoint const at = getCaught().mapFromGlobal(place);
     if (mDice.chance(0.7)) return Hand::Move(getCaught(), at.x(), at.y(), pickQualifier());

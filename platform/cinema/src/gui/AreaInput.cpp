@@ -120,6 +120,8 @@ MOUSEDRAGRESULT GeUserArea::MouseDrag(Float* dx, Float* dy, BaseContainer* state
   }
   Host::Get()->Pump();
   if (host->widget && drag.isFromOutside) FollowPointer(*host);
+  // A dialog that opened meanwhile may have heard of the release instead.
+  if (!drag.isScripted && QApplication::mouseButtons() == Qt::NoButton) drag.isReleased = true;
   if (!host->widget || !host->area || drag.isCancelled) return MOUSEDRAGRESULT::ESCAPE;
 
   // The host tells movements negated.
