@@ -231,6 +231,7 @@ Int32 RenderVP::onInnerStart(VideoPostStruct* call) {
 Int32 RenderVP::onInnerStop(VideoPostStruct* call) {
   updateStatus("Starting renderer...");
   Int32 const result = mIsScenePrepared ? RenderScene(call) : Int32(RenderResult::Failed);
+  if (mSession->isInteractiveViewport()) updateStatus("");  // also when it was stopped before it began
   mSession->cleanupInteractive();
   getNubrixPlugin()->getRayObjectLister()->UpdateRayObjectData(nullptr);
   mSession->materialPool.getSharedTls().cleanVds();
@@ -287,10 +288,7 @@ Int32 RenderVP::RenderScene(VideoPostStruct* call) {
   mVolumeData.load()->StatusSetSpin(true);
   Int32 const result = mSession->updateBitmap(FrameCopy::EVERYTHING);
   mSession->callRenderCallbaks(1, Callback::FrameDone);
-  if (mSession->isInteractiveViewport())
-    updateStatus("");
-  else
-    showPasses(true);
+  if (!mSession->isInteractiveViewport()) showPasses(true);
   if (!result && mSession->core->getUserStopState() != Kestal::Nubrix::UserStopState::EndedByItself)
     return RenderResult::UserBreak;
   return result;
