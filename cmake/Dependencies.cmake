@@ -7,7 +7,8 @@ find_library(IMATH NAMES Imath-3_1 Imath REQUIRED)  # its CMake package wants th
 find_library(OPENVDB openvdb REQUIRED)
 find_library(BLOSC blosc REQUIRED)  # packs the values of its files, as does zlib
 find_package(ZLIB REQUIRED)
-find_library(DEFLATE deflate REQUIRED)  # unpacks PNG pictures
+find_library(DEFLATE deflate REQUIRED)  # packs and unpacks PNG pictures
+find_package(JPEG REQUIRED)
 find_package(GTest REQUIRED)
 find_package(benchmark REQUIRED)
 find_package(Threads REQUIRED)

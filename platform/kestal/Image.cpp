@@ -1,17 +1,11 @@
 #include "kestal/Image.h"
 
-#include <OpenImageIO/thread.h>
-
-#include "kestal/ImageFormats.h"
+#include "images/ImageLibrary.h"
 #include "kestal/ImageReader.h"
 
 namespace Kestal {
 
-void Detail::startOiioThreads() {
-  if (OIIO::default_thread_pool()->size() == 0) OIIO::default_thread_pool()->resize(-1);
-}
-
-void shutdownOiioThreads() { OIIO::default_thread_pool()->resize(0); }
+void shutdownOiioThreads() { Images::ImageLibrary::endThreads(); }
 
 Image::Image(Io::Path const& path, Optional<int>, TaskProgress const& progress) {
   ImageReader reader(path);

@@ -15,6 +15,4 @@ struct ImageFormatRow {
 };
 ArrayView<ImageFormatRow const> getImageFormatRows();
 
-void startOiioThreads();  // before each use of the image library
-
 }

@@ -1,10 +1,9 @@
-#include <OpenImageIO/filesystem.h>
-#include <OpenImageIO/imageio.h>
-
+#include <cstring>
 #include <limits>
 #include <vector>
 
 #include "foundation/StringUtils.h"
+#include "images/PictureWriter.h"
 #include "kestal/FileUtils.h"
 #include "kestal/ImageFormats.h"
 
@@ -12,12 +11,12 @@ namespace Kestal {
 
 namespace {
 
-OIIO::TypeDesc getChannelType(ImageFormatDescriptor const& descriptor, int depth) {
+Images::Number getChannelType(ImageFormatDescriptor const& descriptor, int depth) {
   if (depth <= 0 || depth > descriptor.maxDepth) depth = descriptor.maxDepth;
   bool isFloat = descriptor.features & int(ImageFeature::Float);
-  if (isFloat && depth > 16) return OIIO::TypeDesc::FLOAT;
-  if (descriptor.name == "OpenEXR" || descriptor.name == "Radiance HDR") return OIIO::TypeDesc::HALF;
-  return depth > 8 ? OIIO::TypeDesc::UINT16 : OIIO::TypeDesc::UINT8;
+  if (isFloat && depth > 16) return Images::Number::Float;
+  if (descriptor.name == "OpenEXR" || descriptor.name == "Radiance HDR") return Images::Number::Half;
+  return depth > 8 ? Images::Number::Short : Images::Number::Byte;
 }
 
 // `most`: what the file can hold. More would be stored as infinite, which compositing spreads over the picture.
@@ -32,6 +31,23 @@ void fillRow(std::vector<float>& row, int y, IImageIterator const& image, int ch
   }
 }
 
+// The whole file in memory: at a full disk some encoders end the process, and others notice nothing.
+struct EncodedImage final : Images::Content {
+  uint64_t getSize() const override { return bytes.size(); }
+  size_t read(void* to, size_t count, uint64_t place) override {
+    count = place < bytes.size() ? std::min(count, size_t(bytes.size() - place)) : 0;
+    if (count > 0) std::memcpy(to, &bytes[place], count);
+    return count;
+  }
+  bool write(void const* from, size_t count, uint64_t place) override try {
+    if (place + count > bytes.size()) bytes.resize(place + count);
+    if (count > 0) std::memcpy(&bytes[place], from, count);
+    return true;
+  } catch (std::bad_alloc const&) { return false; }
+
+  std::vector<uint8_t> bytes;
+};
+
 }
 
 void saveImage(Io::Path const& path, IImageIterator const& image, bool displayEncoded, Optional<int> format,
@@ -45,34 +61,39 @@ void saveImage(Io::Path const& path, IImageIterator const& image, bool displayEn
   Pixel size = image.getSize();
   if (size.x <= 0 || size.y <= 0) fail(L"The image is empty");
 
-  Detail::startOiioThreads();
-  bool hasAlpha = image.hasAlpha() && (descriptor.features & int(ImageFeature::Alpha));
-  OIIO::ImageSpec spec(size.x, size.y, hasAlpha ? 4 : 3, getChannelType(descriptor, settings.depth));
-  bool isFloat = spec.format.is_floating_point();
-  spec["compression"] = settings.compression ? row.compression : "none";
-  spec["jpeg:subsampling"] = "4:4:4";  // colour at full resolution
-  spec["oiio:UnassociatedAlpha"] = 1;  // colours are written as they are given
-  if (isFloat || !displayEncoded)
-    spec["oiio:ColorSpace"] = "Linear";
-  else if (descriptor.name != "TIFF")  // the library's TIFF files in memory break
-    spec["oiio:ColorSpace"] = "sRGB";
-
-  // In memory: at a full disk some encoders end the process, and others notice nothing.
-  OIIO::Filesystem::IOVecOutput encoded;  // outlives the encoder
-  auto output = OIIO::ImageOutput::create(row.library);
-  if (!output) fail(String::fromUtf8(OIIO::geterror()));
-  if (!output->set_ioproxy(&encoded) || !output->open(row.library, spec)) fail(String::fromUtf8(output->geterror()));
-  float const most = output->spec().format == OIIO::TypeDesc::HALF ? 65504 : std::numeric_limits<float>::infinity();
-  std::vector<float> values(size_t(size.x) * spec.nchannels);
-  for (int y = 0; y < size.y; ++y) {
-    fillRow(values, y, image, spec.nchannels, displayEncoded && !isFloat, most);
-    if (!output->write_scanline(y, 0, OIIO::TypeDesc::FLOAT, values.data())) fail(String::fromUtf8(output->geterror()));
-    progress.setFraction(float(y + 1) / size.y);
-    if (progress.isCancelled()) fail(L"Cancelled");
+  Images::FileHeader header;
+  header.width = size.x;
+  header.height = size.y;
+  header.number = getChannelType(descriptor, settings.depth);
+  header.channels = {"R", "G", "B"};
+  if (image.hasAlpha() && (descriptor.features & int(ImageFeature::Alpha))) {
+    header.alpha = 3;
+    header.channels.push_back("A");
   }
-  if (!output->close()) fail(String::fromUtf8(output->geterror()));
-  std::vector<unsigned char> const& bytes = encoded.buffer();
-  Io::replaceFile(path, [&](Io::FileOutputStream& file) { file.write(bytes.data(), int64_t(bytes.size())); });
+  bool const isFloat = header.number >= Images::Number::Half;
+  header.texts["compression"] = settings.compression ? row.compression : "none";
+  header.texts["jpeg:subsampling"] = "4:4:4";    // colour at full resolution
+  header.numbers["oiio:UnassociatedAlpha"] = 1;  // colours are written as they are given
+  if (isFloat || !displayEncoded)
+    header.colorSpace = "Linear";
+  else if (descriptor.name != "TIFF")  // the library's TIFF files in memory break
+    header.colorSpace = "sRGB";
+
+  EncodedImage encoded;  // outlives the encoder
+  try {
+    auto const output = Images::startPicture(row.library, header, encoded);
+    float const most = output->getNumber() == Images::Number::Half ? 65504 : std::numeric_limits<float>::infinity();
+    std::vector<float> values(size_t(size.x) * header.channels.size());
+    for (int y = 0; y < size.y; ++y) {
+      fillRow(values, y, image, header.getChannelCount(), displayEncoded && !isFloat, most);
+      output->writeRows(y, y + 1, values.data());
+      progress.setFraction(float(y + 1) / size.y);
+      if (progress.isCancelled()) fail(L"Cancelled");
+    }
+    output->finish();
+  } catch (Images::Problem const& problem) { fail(String::fromUtf8(problem.what())); }
+  Io::replaceFile(path,
+                  [&](Io::FileOutputStream& file) { file.write(encoded.bytes.data(), int64_t(encoded.bytes.size())); });
 }
 
 }

@@ -1,11 +1,14 @@
+#include <OpenImageIO/imageio.h>
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <cmath>
 #include <filesystem>
 #include <fstream>
 #include <random>
 
 #include "images/Picture.h"
+#include "images/PictureWriter.h"
 
 namespace Images {
 namespace {
@@ -50,6 +53,20 @@ Bytes makePsd(int planes, int depth, int mode, int packing, Bytes const& data, B
          big<4>(0) + big<4>(0) + big<4>(int64_t(layers.size())) + layers + big<2>(packing) + data;
 }
 
+struct Memory final : Content {
+  explicit Memory(Bytes content = {}) : bytes(std::move(content)) {}
+  uint64_t getSize() const override { return bytes.size(); }
+  size_t read(void* to, size_t count, uint64_t place) override {
+    return place < bytes.size() ? bytes.copy(static_cast<char*>(to), count, place) : 0;
+  }
+  bool write(void const* from, size_t count, uint64_t place) override {
+    bytes.resize(std::max(bytes.size(), place + count));
+    bytes.replace(place, count, static_cast<char const*>(from), count);
+    return true;
+  }
+  Bytes bytes;
+};
+
 class PictureTest : public testing::Test {
  protected:
   PictureTest() { fs::create_directories(folder); }
@@ -63,9 +80,9 @@ class PictureTest : public testing::Test {
 };
 
 std::string describe(Picture& picture) {
-  int const channels = std::min(picture.getSpec().nchannels, 3);
-  std::vector<uint8_t> pixels(size_t(picture.getSpec().image_pixels()) * 3);
-  if (!picture.read(0, channels, OIIO::TypeDesc::UINT8, pixels.data(), 3)) return picture.getProblem();
+  int const channels = std::min(picture.getHeader().getChannelCount(), 3);
+  std::vector<uint8_t> pixels(size_t(picture.getHeader().width) * size_t(picture.getHeader().height) * 3);
+  if (!picture.read(0, channels, Number::Byte, pixels.data(), 3)) return picture.getProblem();
   std::string text;
   for (size_t i = 0; i < pixels.size(); i += 3) {
     int const bits = (pixels[i] > 250) | (pixels[i + 1] > 250) << 1 | (pixels[i + 2] > 250) << 2;
@@ -132,11 +149,119 @@ TEST_F(PictureTest, PngFilesShowWhatWasSavedWhateverTheirFilterExpects) {
 
       Picture picture(name);
       std::vector<uint8_t> all(saved.size()), last(alpha.size());
-      EXPECT_TRUE(picture.read(0, channels, spec.format, all.data(), channels));
+      EXPECT_TRUE(picture.read(0, channels, Number::Byte, all.data(), size_t(channels)));
       EXPECT_EQ(all, saved);
-      EXPECT_TRUE(picture.read(channels - 1, channels, spec.format, last.data(), 1));
+      EXPECT_TRUE(picture.read(channels - 1, channels, Number::Byte, last.data(), 1));
       EXPECT_EQ(last, alpha);
     }
+}
+
+// A damaged or unusual file is left to the library: then both are the same.
+TEST_F(PictureTest, OurOwnReadersSeeWhatTheImageLibrarySees) {
+  struct Case {
+    char const* name;
+    int channels;
+    char const *attribute, *value;
+    OIIO::TypeDesc type = OIIO::TypeDesc::UINT8;
+  };
+  constexpr int WIDTH = 61, HEIGHT = 35;
+  std::mt19937 random(7);
+  std::vector<uint8_t> const profile = Picture(SOURCE_DIR "/examples/first.png").getHeader().profile;
+  ASSERT_FALSE(profile.empty());
+  std::vector<uint8_t> pixels(size_t(WIDTH * HEIGHT * 4 * 2));
+  for (size_t i = 0; i < pixels.size(); ++i) pixels[i] = uint8_t(i / 7 + random() % 40);
+  for (Case const& test : {Case{"a.png", 3, "oiio:ColorSpace", "sRGB"},
+                           {"a.png", 4, "oiio:ColorSpace", "Linear"},
+                           {"a.png", 2, "oiio:ColorSpace", ""},
+                           {"a.png", 1, "oiio:ColorSpace", "sRGB"},
+                           {"a.png", 4, "oiio:ColorSpace", "sRGB", OIIO::TypeDesc::UINT16},
+                           {"a.jpg", 3, "jpeg:subsampling", "4:2:0"},
+                           {"a.jpg", 3, "jpeg:subsampling", "4:4:4"},
+                           {"a.jpg", 1, "jpeg:subsampling", "4:4:4"}}) {
+    SCOPED_TRACE(std::string(test.name) + ' ' + std::to_string(test.channels) + ' ' + test.value);
+    std::string const name = folder / test.name;
+    OIIO::ImageSpec spec(WIDTH, HEIGHT, test.channels, test.type);
+    spec[test.attribute] = test.value;
+    if (test.channels > 2)
+      spec.attribute("ICCProfile", OIIO::TypeDesc(OIIO::TypeDesc::UINT8, int(profile.size())), profile.data());
+    auto const output = OIIO::ImageOutput::create(name);
+    ASSERT_TRUE(output->open(name, spec) && output->write_image(spec.format, pixels.data()) && output->close());
+
+    Picture picture(name);
+    auto const other = ImageLibrary::get().open(name.ends_with("png") ? "png" : "jpeg", name, nullptr);
+    FileHeader const &own = picture.getHeader(), &known = other->getHeader();
+    EXPECT_EQ(own.channels, known.channels);
+    EXPECT_EQ(own.alpha, known.alpha);
+    EXPECT_EQ(own.number, known.number);
+    EXPECT_EQ(own.profile, known.profile);
+    EXPECT_EQ(own.isLinear(), known.isLinear());
+    auto const read = [&](auto&& read, Number number) {
+      std::vector<uint8_t> values(size_t(WIDTH * HEIGHT * test.channels) * getSize(number));
+      read(0, test.channels, number, values.data(), size_t(test.channels) * getSize(number), Progress());
+      return values;
+    };
+    for (Number const number : {Number::Byte, Number::Short, Number::Float, Number::Byte})
+      EXPECT_EQ(read([&](auto&&... all) { EXPECT_TRUE(picture.read(all...)); }, number),
+                read([&](auto&&... all) { other->read(all...); }, number))
+          << int(number);
+  }
+}
+
+TEST_F(PictureTest, WrittenPngFilesHoldThePicture) {
+  struct Case {
+    int width, height, channels;
+    Number number;
+    char const* colorSpace;
+  };
+  std::mt19937 random(7);
+  for (Case const& test : {Case{1, 1, 3, Number::Byte, "sRGB"},
+                           {37, 20, 1, Number::Byte, "sRGB"},
+                           {5, 300, 2, Number::Short, "Linear"},
+                           {1703, 9, 3, Number::Byte, "sRGB"},
+                           {64, 33, 3, Number::Short, "sRGB"},
+                           {33, 64, 4, Number::Byte, "Linear"},
+                           {51, 48, 4, Number::Short, "sRGB"}}) {
+    SCOPED_TRACE(std::to_string(test.width) + " x " + std::to_string(test.height));
+    FileHeader header;
+    header.width = test.width;
+    header.height = test.height;
+    header.number = test.number;
+    header.channels.resize(size_t(test.channels));
+    header.colorSpace = test.colorSpace;
+
+    // Rows of noise, of a slope, of one colour, and of what is no colour
+    std::vector<float> pixels(size_t(test.width * test.height * test.channels));
+    std::vector<uint16_t> expected;
+    float const white = test.number == Number::Byte ? 255 : 65535;
+    for (size_t i = 0; i < pixels.size(); ++i) {
+      size_t const y = i / size_t(test.width * test.channels);
+      pixels[i] = y % 4 == 0   ? float(random() % 1000) / 999
+                  : y % 4 == 1 ? float(i) / float(pixels.size())
+                  : y % 4 == 2 ? 0.25f
+                               : float(random() % 5) - 2;
+      float const stored = std::round(std::clamp(pixels[i], 0.f, 1.f) * white);
+      expected.push_back(uint16_t(test.number == Number::Byte ? stored * 257 : stored));
+    }
+    Memory memory;
+    auto const writer = startPicture("png", header, memory);
+    int const part = std::min(test.height, 7);
+    writer->writeRows(0, part, pixels.data());
+    writer->writeRows(part, test.height, &pixels[size_t(part * test.width * test.channels)]);
+    writer->finish();
+
+    auto const input = OIIO::ImageInput::open(write("a.png", memory.bytes));
+    ASSERT_TRUE(input) << OIIO::geterror();
+    OIIO::ImageSpec const& spec = input->spec();
+    EXPECT_EQ(spec.get_string_attribute("oiio:ColorSpace"), test.colorSpace);
+    EXPECT_EQ(spec.format, test.number == Number::Byte ? OIIO::TypeDesc::UINT8 : OIIO::TypeDesc::UINT16);
+    ASSERT_EQ(std::tuple(spec.width, spec.height, spec.nchannels), std::tuple(test.width, test.height, test.channels));
+    std::vector<uint16_t> found(expected.size());
+    OIIO::ImageSpec settings, again;
+    settings["oiio:UnassociatedAlpha"] = 1;
+    ASSERT_TRUE(input->open(folder / "a.png", again, settings));
+    EXPECT_TRUE(input->read_image(0, 0, 0, test.channels, OIIO::TypeDesc::UINT16, found.data())) << input->geterror();
+    EXPECT_EQ(found, expected);
+  }
 }
 
 TEST_F(PictureTest, DamagedPngFilesAreNoPictures) {
@@ -156,7 +281,7 @@ TEST_F(PictureTest, DamagedPngFilesAreNoPictures) {
         std::pair("a part that is longer than the file", Bytes(content).replace(data - 4, 4, big<4>(0x7fffffff))),
         std::pair("another byte", Bytes(content).replace(middle, 1, 1, char(~content[middle])))}) {
     Picture picture(write("damaged.png", damaged));
-    EXPECT_FALSE(picture.isOpen() && picture.read(0, 3, spec.format, pixels.data(), 3)) << what;
+    EXPECT_FALSE(picture.isOpen() && picture.read(0, 3, Number::Byte, pixels.data(), 3)) << what;
     EXPECT_NE(picture.getProblem(), "") << what;
   }
 }
@@ -210,11 +335,11 @@ TEST_F(PictureTest, DamagedFilesAreReadOrRefused) {
       content[place] = random() % 2 ? char(random()) : char(random() % 3 - 1);
     }
     if (random() % 4 == 0) content.resize(random() % content.size());
-    OIIO::Filesystem::IOMemReader memory(content.data(), content.size());
+    Memory memory(content);
     Picture picture("damaged.tga", &memory);
     if (!picture.isOpen()) {
       ASSERT_FALSE(picture.getProblem().empty());
-    } else if (picture.getSpec().image_pixels() < 10000) {
+    } else if (picture.getHeader().getImageSize() < 100000) {
       describe(picture);
     }
   }

@@ -8,11 +8,7 @@ namespace {
 enum Packing : uint32_t { Plain = 0, Runs8 = 1, Runs4 = 2, Masks = 3, MasksWithAlpha = 6 };
 
 class BmpDecoder final : public Decoder {
- public:
-  char const* format_name() const override { return "bmp"; }
-
- private:
-  OIIO::ImageSpec readHeader(FileBytes&) override;
+  FileHeader readHeader(FileBytes&) override;
   void readRows(FileBytes&, uint8_t* rows) override;
   void readRuns(std::vector<uint8_t> const& packed, uint8_t* rows);
   void readPalette(FileBytes&, uint32_t count, int entrySize);
@@ -25,14 +21,14 @@ class BmpDecoder final : public Decoder {
   uint32_t mMasks[4] = {};  // red, green, blue, alpha
 };
 
-OIIO::ImageSpec BmpDecoder::readHeader(FileBytes& file) {
+FileHeader BmpDecoder::readHeader(FileBytes& file) {
   constexpr uint32_t OLD_HEADER = 12, USUAL_HEADER = 40, ALPHA_HEADER = 56;
   file.skip(10);
   mStart = file.readLittle<uint32_t>();
   uint64_t const headerStart = file.getPlace();
   uint32_t const headerSize = file.readLittle<uint32_t>();
   bool const isOld = headerSize == OLD_HEADER;
-  if (!isOld && headerSize < USUAL_HEADER) throw Damaged("the BMP file has a header of an unknown kind");
+  if (!isOld && headerSize < USUAL_HEADER) throw Problem("the BMP file has a header of an unknown kind");
   int64_t const width = isOld ? file.readLittle<uint16_t>() : file.readLittle<int32_t>();
   int64_t const height = isOld ? file.readLittle<uint16_t>() : file.readLittle<int32_t>();
   file.skip(2);
@@ -53,7 +49,7 @@ OIIO::ImageSpec BmpDecoder::readHeader(FileBytes& file) {
                        : mPacking == Runs4
                            ? mBits == 4
                            : (mPacking == Masks || mPacking == MasksWithAlpha) && (mBits == 16 || mBits == 32);
-  if (!isKnown) throw Damaged("the BMP file is packed in an unknown way");
+  if (!isKnown) throw Problem("the BMP file is packed in an unknown way");
   if (mBits == 16) std::copy_n(std::initializer_list<uint32_t>{0x7C00, 0x3E0, 0x1F, 0}.begin(), 4, mMasks);
   if (mBits == 32) std::copy_n(std::initializer_list<uint32_t>{0xFF0000, 0xFF00, 0xFF, 0xFF000000}.begin(), 4, mMasks);
   if (mPacking == Masks || mPacking == MasksWithAlpha) {
@@ -66,10 +62,10 @@ OIIO::ImageSpec BmpDecoder::readHeader(FileBytes& file) {
     readPalette(file, colors ? colors : 1u << mBits, isOld ? 3 : 4);
   }
 
-  OIIO::ImageSpec spec = makeSpec(width, std::abs(height), mMasks[3] ? 4 : 3);
-  mWidth = spec.width;
-  mHeight = spec.height;
-  return spec;
+  FileHeader header = makeHeader(width, std::abs(height), mMasks[3] ? 4 : 3);
+  mWidth = header.width;
+  mHeight = header.height;
+  return header;
 }
 
 void BmpDecoder::readPalette(FileBytes& file, uint32_t count, int entrySize) {

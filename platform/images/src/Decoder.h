@@ -1,34 +1,37 @@
 #pragma once
 
-#include <OpenImageIO/imageio.h>
-
 #include <memory>
-#include <string>
+#include <vector>
 
 #include "images/src/FileBytes.h"
 
 namespace Images {
 
-// A format that we read ourselves, as the image library sees it. The header is read first, the pixels when they are
-// asked for. Both functions may throw.
-class Decoder : public OIIO::ImageInput {
+// A format that we read ourselves. The header is read first, the pixels when they are asked for.
+class Decoder : public Reader {
  public:
-  int supports(OIIO::string_view feature) const override { return feature == "ioproxy"; }
-  bool open(std::string const& name, OIIO::ImageSpec& spec) override;
-  bool close() override;
-  bool read_native_scanline(int subimage, int mipLevel, int y, int z, void* row) override;
+  void open(Content&);  // outlives this
+  void read(int firstChannel, int endChannel, Number, void* pixels, size_t stride, Progress const&) final;
 
  protected:
-  virtual OIIO::ImageSpec readHeader(FileBytes&) = 0;
-  // All rows from the top, as the header's specification says. They are black before.
-  virtual void readRows(FileBytes&, uint8_t* rows) = 0;
+  virtual FileHeader readHeader(FileBytes&) = 0;
+  // All rows from the top, as the header says. They are black before.
+  virtual void readRows(FileBytes&, uint8_t* /*rows*/) {}
+  // Or the format keeps them in its own way. Rows are asked for one after the other.
+  virtual void readPixels(FileBytes&);
+  virtual uint8_t const* getRow(int y) { return &mRows[mHeader.getRowSize() * size_t(y)]; }
 
-  static OIIO::ImageSpec makeSpec(int64_t width, int64_t height, int channels, OIIO::TypeDesc = OIIO::TypeDesc::UINT8);
+  static FileHeader makeHeader(int64_t width, int64_t height, int channels, Number = Number::Byte);
+
+  Content* mContent = nullptr;
 
  private:
+  bool mHasPixels = false;
   std::vector<uint8_t> mRows;
 };
 
+std::unique_ptr<Decoder> makePngDecoder();  // this and the next refuse unusual files
+std::unique_ptr<Decoder> makeJpegDecoder();
 std::unique_ptr<Decoder> makeBmpDecoder();
 std::unique_ptr<Decoder> makeTgaDecoder();
 std::unique_ptr<Decoder> makePsdDecoder();

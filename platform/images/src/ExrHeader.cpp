@@ -11,7 +11,7 @@ std::string readText(FileBytes& file) {
   constexpr size_t LONGEST = 255;
   std::string text;
   while (uint8_t const letter = file.readLittle<uint8_t>()) {
-    if (text.size() == LONGEST) throw Damaged("the file is damaged");
+    if (text.size() == LONGEST) throw Problem("the file is damaged");
     text += char(letter);
   }
   return text;
@@ -23,13 +23,13 @@ void checkSize(FileBytes& file, uint64_t fileSize) {
   int64_t const left = file.readLittle<int32_t>(), top = file.readLittle<int32_t>();
   int64_t const right = file.readLittle<int32_t>(), bottom = file.readLittle<int32_t>();
   if (right - left >= MOST_COLUMNS || bottom - top >= int64_t(fileSize) * ROWS_PER_BYTE)
-    throw Damaged("the file is too short for its " + std::to_string(right - left + 1) + " x " +
+    throw Problem("the file is too short for its " + std::to_string(right - left + 1) + " x " +
                   std::to_string(bottom - top + 1) + " pixels");
 }
 
 }
 
-void checkExrHeader(OIIO::Filesystem::IOProxy& content) {
+void checkExrHeader(Content& content) {
   constexpr uint32_t SEVERAL_PARTS = 0x1000;
   FileBytes file(content);
   file.skip(4);
@@ -41,7 +41,7 @@ void checkExrHeader(OIIO::Filesystem::IOProxy& content) {
       readText(file);  // its type
       uint32_t const size = file.readLittle<uint32_t>();
       uint64_t const start = file.getPlace();
-      if (name == "dataWindow") checkSize(file, content.size());
+      if (name == "dataWindow") checkSize(file, content.getSize());
       file.seek(start);
       file.skip(size);
     }

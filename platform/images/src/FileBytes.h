@@ -1,40 +1,34 @@
 #pragma once
 
-#include <OpenImageIO/filesystem.h>
-
 #include <algorithm>
 #include <cstdint>
-#include <stdexcept>
 #include <vector>
 
-namespace Images {
+#include "images/ImageLibrary.h"
 
-// What a damaged file throws; the text is for the user.
-struct Damaged : std::runtime_error {
-  using runtime_error::runtime_error;
-};
+namespace Images {
 
 // A file read from front to back. It throws where the file ends, and never makes room for more than the file holds.
 class FileBytes {
  public:
-  explicit FileBytes(OIIO::Filesystem::IOProxy& file) : mFile(file), mSize(file.size()) {}
+  explicit FileBytes(Content& file) : mFile(file), mSize(file.getSize()) {}
 
   uint64_t getPlace() const { return mPlace; }
   uint64_t getLeft() const { return mSize - mPlace; }
   void seek(uint64_t place) {
-    if (place > mSize) throw Damaged("the file ends too early");
+    if (place > mSize) throw Problem("the file ends too early");
     mPlace = place;
   }
   void skip(uint64_t count) {
-    if (count > getLeft()) throw Damaged("the file ends too early");
+    if (count > getLeft()) throw Problem("the file ends too early");
     mPlace += count;
   }
   void read(uint8_t* to, uint64_t count) {
-    if (count > getLeft() || mFile.pread(to, count, int64_t(mPlace)) != count) throw Damaged("the file ends too early");
+    if (count > getLeft() || mFile.read(to, count, mPlace) != count) throw Problem("the file ends too early");
     mPlace += count;
   }
   std::vector<uint8_t> read(uint64_t count) {
-    if (count > getLeft()) throw Damaged("the file ends too early");
+    if (count > getLeft()) throw Problem("the file ends too early");
     std::vector<uint8_t> bytes(count);
     read(bytes.data(), count);
     return bytes;
@@ -54,7 +48,7 @@ class FileBytes {
     return T(number);
   }
 
-  OIIO::Filesystem::IOProxy& mFile;
+  Content& mFile;
   uint64_t mSize, mPlace = 0;
 };
 

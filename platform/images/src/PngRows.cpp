@@ -4,8 +4,6 @@
 
 #include <cstring>
 
-#include "images/src/FileBytes.h"
-
 namespace Images {
 namespace {
 
@@ -64,7 +62,7 @@ size_t readPacked(FileBytes& file, uint8_t* bytes) {
   for (size_t at = 0; fileSize - at >= 12;) {
     uint8_t const* const chunk = bytes + at;
     size_t const size = size_t(chunk[0]) << 24 | size_t(chunk[1]) << 16 | size_t(chunk[2]) << 8 | chunk[3];
-    if (size > fileSize - at - 12) throw Damaged("the file ends too early");
+    if (size > fileSize - at - 12) throw Problem("the file ends too early");
     at += 12 + size;
     if (std::memcmp(chunk + 4, "IDAT", 4) != 0) continue;
     std::memmove(bytes + packed, chunk + 8, size);
@@ -75,34 +73,22 @@ size_t readPacked(FileBytes& file, uint8_t* bytes) {
 
 }
 
-std::unique_ptr<PngRows> PngRows::unpack(OIIO::Filesystem::IOProxy& source, OIIO::ImageSpec const& spec) try {
-  // Is it of the usual kind? The library has one channel more when a colour of the file counts as transparent.
-  constexpr size_t MOST = 256 << 20;
-  enum Kind : int { Grey = 0, Color = 2, GreyAlpha = 4, ColorAlpha = 6 };
-  FileBytes file(source);
-  file.seek(24);
-  int const depth = file.readBig<uint8_t>(), kind = file.readBig<uint8_t>();
-  file.skip(2);
-  bool const isInterlaced = file.readBig<uint8_t>();
-  int const channels = kind == Grey ? 1 : kind == GreyAlpha ? 2 : kind == Color ? 3 : kind == ColorAlpha ? 4 : 0;
-  if (depth != 8 || isInterlaced || channels != spec.nchannels || spec.image_bytes(true) > MOST || source.size() > MOST)
-    return nullptr;
-
+PngRows::PngRows(FileBytes& file, FileHeader const& header)
+    : mPixelSize(header.getPixelSize()), mSize(header.getRowSize()) {
   // One piece of memory for everything: what is large enough goes back to the system.
-  std::unique_ptr<PngRows> rows(new PngRows(spec));
-  size_t const rowSize = rows->mSize + 1, size = rowSize * size_t(spec.height);
-  rows->mBytes = std::make_unique_for_overwrite<uint8_t[]>(rowSize + size + READ_BEYOND + source.size());
-  std::memset(rows->mBytes.get(), 0, rowSize);
-  uint8_t* const bytes = rows->find(spec.height) + READ_BEYOND;
+  size_t const rowSize = mSize + 1, size = rowSize * size_t(header.height);
+  file.seek(0);
+  mBytes = std::make_unique_for_overwrite<uint8_t[]>(rowSize + size + READ_BEYOND + file.getLeft());
+  std::memset(mBytes.get(), 0, rowSize);
+  uint8_t* const bytes = find(header.height) + READ_BEYOND;
   size_t const packed = readPacked(file, bytes);
   std::unique_ptr<libdeflate_decompressor, decltype(&libdeflate_free_decompressor)> const decompressor(
       libdeflate_alloc_decompressor(), libdeflate_free_decompressor);
-  if (!decompressor || libdeflate_zlib_decompress(decompressor.get(), bytes, packed, rows->find(0), size, nullptr))
-    return nullptr;
-  for (int y = 0; y < spec.height; ++y)
-    if (*rows->find(y) > MOST_FILTER) return nullptr;
-  return rows;
-} catch (std::exception const&) { return nullptr; }
+  if (!decompressor || libdeflate_zlib_decompress(decompressor.get(), bytes, packed, find(0), size, nullptr))
+    throw Problem("the file is damaged");
+  for (int y = 0; y < header.height; ++y)
+    if (*find(y) > MOST_FILTER) throw Problem("the file is damaged");
+}
 
 uint8_t const* PngRows::get(int y) {
   while (mFinished <= y) addPrediction(mFinished++);

@@ -1,10 +1,8 @@
 #pragma once
 
-#include <OpenImageIO/filesystem.h>
-#include <OpenImageIO/imageio.h>
-
-#include <cstdint>
 #include <memory>
+
+#include "images/src/FileBytes.h"
 
 namespace Images {
 
@@ -12,13 +10,10 @@ namespace Images {
 // the image library takes.
 class PngRows {
  public:
-  // What the library says of the file. Null: it is of another kind, too large or damaged, and the library's.
-  static std::unique_ptr<PngRows> unpack(OIIO::Filesystem::IOProxy&, OIIO::ImageSpec const&);
-  uint8_t const* get(int y);  // from the top
+  PngRows(FileBytes&, FileHeader const&);  // Problem: they are damaged
+  uint8_t const* get(int y);               // from the top
 
  private:
-  explicit PngRows(OIIO::ImageSpec const& spec)
-      : mPixelSize(spec.pixel_bytes(true)), mSize(spec.scanline_bytes(true)) {}
   uint8_t* find(int y) const { return &mBytes[size_t(y + 1) * (mSize + 1)]; }
   void addPrediction(int y);
 

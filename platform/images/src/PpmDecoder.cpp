@@ -7,11 +7,7 @@ namespace {
 
 // Grey or coloured, as bytes or pairs of them.
 class PpmDecoder final : public Decoder {
- public:
-  char const* format_name() const override { return "pnm"; }
-
- private:
-  OIIO::ImageSpec readHeader(FileBytes&) override;
+  FileHeader readHeader(FileBytes&) override;
   void readRows(FileBytes&, uint8_t* rows) override;
   static uint32_t readNumber(FileBytes&);
 
@@ -31,17 +27,16 @@ uint32_t PpmDecoder::readNumber(FileBytes& file) {
   return number;  // one blank is read, too
 }
 
-OIIO::ImageSpec PpmDecoder::readHeader(FileBytes& file) {
+FileHeader PpmDecoder::readHeader(FileBytes& file) {
   file.skip(1);
   int const channels = file.readLittle<uint8_t>() == '5' ? 1 : 3;
   uint32_t const width = readNumber(file), height = readNumber(file);
   mWhite = readNumber(file);
-  if (mWhite < 1 || mWhite > 0xFFFF) throw Damaged("the PPM file has colours of an unknown kind");
+  if (mWhite < 1 || mWhite > 0xFFFF) throw Problem("the PPM file has colours of an unknown kind");
   mStart = file.getPlace();
-  OIIO::ImageSpec spec =
-      makeSpec(width, height, channels, mWhite > 0xFF ? OIIO::TypeDesc::UINT16 : OIIO::TypeDesc::UINT8);
+  FileHeader header = makeHeader(width, height, channels, mWhite > 0xFF ? Number::Short : Number::Byte);
   mSize = uint64_t(width) * height * unsigned(channels);
-  return spec;
+  return header;
 }
 
 void PpmDecoder::readRows(FileBytes& file, uint8_t* rows) {

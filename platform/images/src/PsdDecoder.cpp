@@ -1,4 +1,5 @@
 #include <cstring>
+#include <limits>
 
 #include "images/src/Decoder.h"
 
@@ -7,13 +8,9 @@ namespace {
 
 // Reads the merged picture that programs leave at the end of the file, not the layers.
 class PsdDecoder final : public Decoder {
- public:
-  char const* format_name() const override { return "psd"; }
-
- private:
   enum Mode : int { Bitmap = 0, Grey = 1, Palette = 2, Color = 3, Inks = 4, Channels = 7, Duotone = 8 };
 
-  OIIO::ImageSpec readHeader(FileBytes&) override;
+  FileHeader readHeader(FileBytes&) override;
   void readRows(FileBytes&, uint8_t* rows) override;
   std::vector<uint8_t> readPlane(FileBytes&, std::vector<uint64_t> const& packedSizes, int plane) const;
   template<class Value> void mixPlanes(std::vector<uint8_t> const (&planes)[5], uint8_t* rows) const;
@@ -26,7 +23,7 @@ class PsdDecoder final : public Decoder {
   uint64_t mStart = 0;
 };
 
-OIIO::ImageSpec PsdDecoder::readHeader(FileBytes& file) {
+FileHeader PsdDecoder::readHeader(FileBytes& file) {
   file.skip(4);
   int const version = file.readBig<uint16_t>();
   mIsLarge = version == 2;
@@ -54,27 +51,27 @@ OIIO::ImageSpec PsdDecoder::readHeader(FileBytes& file) {
                                            : (mMode == Grey || mMode == Color || mMode == Inks || mMode == Channels ||
                                               mMode == Duotone) &&
                                                  (mDepth == 8 || mDepth == 16 || mDepth == 32));
-  if (!isKnown) throw Damaged("the PSD file holds colours of an unknown kind");
+  if (!isKnown) throw Problem("the PSD file holds colours of an unknown kind");
   mHasAlpha = isTransparent && mStoredPlanes > colors;
   mPlanes = colors + mHasAlpha;
   int const shown = colors == 4 || mMode == Palette ? 3 : colors;
-  OIIO::ImageSpec spec = makeSpec(width, height, shown + mHasAlpha,
-                                  mDepth == 32   ? OIIO::TypeDesc::FLOAT
-                                  : mDepth == 16 ? OIIO::TypeDesc::UINT16
-                                                 : OIIO::TypeDesc::UINT8);
-  mWidth = spec.width;
-  mHeight = spec.height;
-  return spec;
+  FileHeader header = makeHeader(width, height, shown + mHasAlpha,
+                                 mDepth == 32   ? Number::Float
+                                 : mDepth == 16 ? Number::Short
+                                                : Number::Byte);
+  mWidth = header.width;
+  mHeight = header.height;
+  return header;
 }
 
 void PsdDecoder::readRows(FileBytes& file, uint8_t* rows) {
   file.seek(mStart);
   int const packing = file.readBig<uint16_t>();
-  if (packing > 1) throw Damaged("the PSD file is packed in an unknown way");
+  if (packing > 1) throw Problem("the PSD file is packed in an unknown way");
   std::vector<uint64_t> packedSizes;
   if (packing == 1) {
     uint64_t const count = uint64_t(mHeight) * unsigned(mStoredPlanes);
-    if (count * (mIsLarge ? 4 : 2) > file.getLeft()) throw Damaged("the file ends too early");
+    if (count * (mIsLarge ? 4 : 2) > file.getLeft()) throw Problem("the file ends too early");
     packedSizes.resize(count);
     for (uint64_t& size : packedSizes) size = mIsLarge ? file.readBig<uint32_t>() : file.readBig<uint16_t>();
   }
@@ -121,7 +118,7 @@ template<class Value> Value readValue(uint8_t const* bytes) {
 
 template<class Value> void PsdDecoder::mixPlanes(std::vector<uint8_t> const (&planes)[5], uint8_t* rows) const {
   constexpr double WHITE = std::is_floating_point_v<Value> ? 1 : double(std::numeric_limits<Value>::max());
-  int const colors = mPlanes - mHasAlpha, shown = m_spec.nchannels - mHasAlpha;
+  int const colors = mPlanes - mHasAlpha, shown = mHeader.getChannelCount() - mHasAlpha;
   auto* pixel = reinterpret_cast<Value*>(rows);
   for (int64_t i = 0; i < int64_t(mWidth) * mHeight; ++i) {
     if (mMode == Bitmap) {

@@ -4,13 +4,9 @@ namespace Images {
 namespace {
 
 class TgaDecoder final : public Decoder {
- public:
-  char const* format_name() const override { return "targa"; }
-
- private:
   enum Kind : int { Palette = 1, Color = 2, Grey = 3 };
 
-  OIIO::ImageSpec readHeader(FileBytes&) override;
+  FileHeader readHeader(FileBytes&) override;
   void readRows(FileBytes&, uint8_t* rows) override;
   static void putColor(uint8_t const* stored, int bytes, uint8_t* pixel, int channels);
 
@@ -25,7 +21,7 @@ int getBytes(int bits) { return (bits + 7) / 8; }
 bool hasColorBytes(int bytes) { return bytes >= 2 && bytes <= 4; }
 
 // The file has no mark of its own: every field is looked at.
-OIIO::ImageSpec TgaDecoder::readHeader(FileBytes& file) {
+FileHeader TgaDecoder::readHeader(FileBytes& file) {
   int const idLength = file.readLittle<uint8_t>(), hasPalette = file.readLittle<uint8_t>();
   int const type = file.readLittle<uint8_t>();
   mKind = type & 7;
@@ -44,17 +40,17 @@ OIIO::ImageSpec TgaDecoder::readHeader(FileBytes& file) {
                                                (mPixelBytes == 1 || mPixelBytes == 2)
                         : mKind == Color ? hasColorBytes(mPixelBytes)
                                          : mKind == Grey && (mPixelBytes == 1 || mPixelBytes == 2));
-  if (!isKnown) throw Damaged("this is no TGA picture");
+  if (!isKnown) throw Problem("this is no TGA picture");
   file.skip(uint64_t(idLength));
   if (hasPalette) mColors = file.read(uint64_t(colorCount) * unsigned(mColorBytes));
   mStart = file.getPlace();
 
   int const colorBytes = mKind == Palette ? mColorBytes : mPixelBytes;
   mChannels = mKind == Grey ? mPixelBytes : colorBytes == 4 ? 4 : 3;
-  OIIO::ImageSpec spec = makeSpec(width, height, mChannels);
+  FileHeader header = makeHeader(width, height, mChannels);
   mWidth = width;
   mHeight = height;
-  return spec;
+  return header;
 }
 
 void TgaDecoder::putColor(uint8_t const* stored, int bytes, uint8_t* pixel, int channels) {
@@ -77,11 +73,11 @@ void TgaDecoder::readRows(FileBytes& file, uint8_t* rows) {
   bool isRun = false;
   for (int64_t i = 0; i < count; ++i) {
     if (mHasRuns && left == 0) {
-      if (at >= packed.size()) throw Damaged("the file ends too early");
+      if (at >= packed.size()) throw Problem("the file ends too early");
       isRun = packed[at] & 0x80;
       left = (packed[at++] & 0x7F) + 1;
     }
-    if (packed.size() - at < pixelBytes) throw Damaged("the file ends too early");
+    if (packed.size() - at < pixelBytes) throw Problem("the file ends too early");
     uint8_t const* const stored = &packed[at];
     if (mHasRuns) --left;
     if (!isRun || left == 0) at += pixelBytes;

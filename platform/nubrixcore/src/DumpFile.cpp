@@ -1,11 +1,9 @@
 #include "nubrixcore/src/DumpFile.h"
 
-#include <OpenImageIO/filesystem.h>
-#include <OpenImageIO/imageio.h>
-
 #include <optional>
 #include <sstream>
 
+#include "images/ImageLibrary.h"
 #include "kestal/FileUtils.h"
 #include "nubrixcore/src/CallRecorder.h"
 #include "nubrixcore/src/ImageFilters.h"
@@ -21,78 +19,56 @@ constexpr int FORMER_GUIDES = 1, GUIDES = 2;  // versions of what the denoiser w
 constexpr int64_t MOST_PASSES = 1'000'000'000, LONGEST_TIME = MOST_PASSES * 1000;  // ms
 
 // The library sorts channels in its own way: where each of ours is in the file; empty when one is missing.
-std::vector<int> findChannels(OIIO::ImageSpec const& spec, PixelRecord const& record) {
+std::vector<int> findChannels(Images::FileHeader const& file, PixelRecord const& record) {
   std::vector<int> places;
   for (std::string const& name : record.getNames()) {
-    auto at = std::find(spec.channelnames.begin(), spec.channelnames.end(), name);
-    if (at == spec.channelnames.end()) return {};
-    places.push_back(int(at - spec.channelnames.begin()));
+    auto at = std::find(file.channels.begin(), file.channels.end(), name);
+    if (at == file.channels.end()) return {};
+    places.push_back(int(at - file.channels.begin()));
   }
   return places;
 }
 
-// Streams of the foundation for the image library; positions count from where the stream stood. Their exceptions end
-// here: the library expects short counts.
-template<class Work> bool succeeds(Work const& work) {
-  try {
-    work();
+// Streams of the foundation for the image library; places count from where the stream stood.
+class OutputContent final : public Images::Content {
+ public:
+  explicit OutputContent(Io::SeekableBinaryOutputStream& stream) : mStream(stream), mStart(stream.tellp()) {}
+  uint64_t getSize() const override { return mSize; }
+  size_t read(void*, size_t, uint64_t) override { return 0; }
+  bool write(void const* data, size_t size, uint64_t place) override try {
+    if (place != mPlace) mStream.seekp(mStart + int64_t(place));
+    mStream.write(data, int64_t(size));
+    mPlace = place + size;
+    mSize = std::max(mSize, mPlace);
     return true;
   } catch (Exception const&) { return false; }
-}
-
-class OutputProxy : public OIIO::Filesystem::IOProxy {
- public:
-  explicit OutputProxy(Io::SeekableBinaryOutputStream& stream)
-      : IOProxy("dump.exr", Write), mStream(stream), mStart(stream.tellp()) {}
-  char const* proxytype() const override { return "stream"; }
-  int64_t tell() override { return mStream.tellp() - mStart; }
-  bool seek(int64_t offset) override {
-    return succeeds([&] { mStream.seekp(mStart + offset); });
-  }
-  size_t write(void const* data, size_t size) override {
-    return succeeds([&] { mStream.write(data, int64_t(size)); }) ? size : 0;
-  }
 
  private:
   Io::SeekableBinaryOutputStream& mStream;
-  int64_t mStart;
+  int64_t const mStart;
+  uint64_t mPlace = 0, mSize = 0;
 };
 
-class InputProxy : public OIIO::Filesystem::IOProxy {
+class InputContent final : public Images::Content {
  public:
-  explicit InputProxy(Io::SeekableBinaryInputStream& stream)
-      : IOProxy("dump.exr", Read), mStream(stream), mStart(stream.tellg()) {
+  explicit InputContent(Io::SeekableBinaryInputStream& stream) : mStream(stream), mStart(stream.tellg()) {
     stream.seekg(0, Io::SeekOrigin::End);
-    mSize = stream.tellg() - mStart;
+    mSize = uint64_t(stream.tellg() - mStart);
     stream.seekg(mStart);
   }
-  char const* proxytype() const override { return "stream"; }
-  int64_t tell() override { return mPosition; }
-  bool seek(int64_t offset) override {
-    mPosition = std::clamp<int64_t>(offset, 0, mSize);
-    return true;
-  }
-  size_t read(void* buffer, size_t size) override {
-    size_t count = pread(buffer, size, mPosition);
-    mPosition += int64_t(count);
-    return count;
-  }
-  size_t pread(void* buffer, size_t size, int64_t offset) override {
+  uint64_t getSize() const override { return mSize; }
+  size_t read(void* buffer, size_t size, uint64_t place) override try {
     std::lock_guard guard(mLock);
-    if (offset >= mSize) return 0;
-    int64_t count = 0;
-    succeeds([&] {
-      mStream.seekg(mStart + offset);
-      count = mStream.read(buffer, std::min(int64_t(size), mSize - offset));
-    });
-    return size_t(count);
-  }
-  size_t size() const override { return size_t(mSize); }
+    if (place >= mSize) return 0;
+    mStream.seekg(mStart + int64_t(place));
+    return size_t(mStream.read(buffer, int64_t(std::min<uint64_t>(size, mSize - place))));
+  } catch (Exception const&) { return 0; }
 
  private:
   Io::SeekableBinaryInputStream& mStream;
   SimpleLock mLock;
-  int64_t mStart, mSize = 0, mPosition = 0;
+  int64_t const mStart;
+  uint64_t mSize = 0;
 };
 
 // One line per element: type, filter, switches, name.
@@ -128,33 +104,32 @@ Stack<DumpFile::Element> parseElements(std::string const& text) {
   return elements;
 }
 
-PixelRecord getRecord(OIIO::ImageSpec const& spec, DumpFile::Header const& header) {
-  return {header.elements.size(), spec.get_int_attribute("nubrix:plans", 1) == 1, header.hasGuides,
-          spec.get_int_attribute("nubrix:guides") == FORMER_GUIDES};
+PixelRecord getRecord(Images::FileHeader const& file, DumpFile::Header const& header) {
+  return {header.elements.size(), file.getNumber("nubrix:plans", 1) == 1, header.hasGuides,
+          file.getNumber("nubrix:guides") == FORMER_GUIDES};
 }
 
-Expected<DumpFile::Header> makeHeader(OIIO::ImageSpec const& spec) {
+Expected<DumpFile::Header> makeHeader(Images::FileHeader const& file) {
   DumpFile::Header header;
-  header.size = {spec.full_width, spec.full_height};
-  bool isDump =
-      spec.get_int_attribute("nubrix:dump") == 1 && spec.tile_width == FILE_TILE && spec.tile_height == FILE_TILE;
+  header.size = {file.fullWidth, file.fullHeight};
+  bool const isDump = file.getNumber("nubrix:dump") == 1 && file.tileSize == FILE_TILE;
   if (!isDump) return String("The file holds no samples of a render");
   if (header.size.x < 1 || header.size.y < 1 || header.size.x > MAX_SIDE || header.size.y > MAX_SIDE)
     return String("The image size in the file is not usable");
   // The file's rows go down, the core's go up.
-  int top = header.size.y - spec.y;
-  header.region = {{spec.x, top - spec.height}, {spec.x + spec.width, top}};
+  int top = header.size.y - file.top;
+  header.region = {{file.left, top - file.height}, {file.left + file.width, top}};
   if (header.region.min.x < 0 || header.region.min.y < 0 || header.region.max.x > header.size.x ||
       header.region.max.y > header.size.y)
     return String("The region in the file lies outside its image");
-  header.elements = parseElements(std::string(spec.get_string_attribute("nubrix:elements")));
-  int const guides = spec.get_int_attribute("nubrix:guides");
+  header.elements = parseElements(file.getText("nubrix:elements"));
+  int const guides = file.getNumber("nubrix:guides");
   header.hasGuides = guides == GUIDES || guides == FORMER_GUIDES;
-  if (spec.nchannels != getRecord(spec, header).getSize())
+  if (file.getChannelCount() != getRecord(file, header).getSize())
     return String("The channels of the file do not fit its elements");
 
   auto getNumber = [&](char const* name, int64_t absent) {
-    std::string text(spec.get_string_attribute(name));
+    std::string const text = file.getText(name);
     return text.empty() ? absent : int64_t(std::strtoll(text.c_str(), nullptr, 10));
   };
   header.stats = {uint64_t(std::max<int64_t>(getNumber("nubrix:passes", 0), 0)),
@@ -165,16 +140,16 @@ Expected<DumpFile::Header> makeHeader(OIIO::ImageSpec const& spec) {
 }
 
 struct OpenDump {
-  InputProxy proxy;
-  std::unique_ptr<OIIO::ImageInput> input;
+  InputContent content;
+  std::unique_ptr<Images::TileReader> reader;
+  String problem;
   // Only as OpenEXR: else the library tries what it has for all other formats on bytes that may come from anyone.
-  explicit OpenDump(Io::SeekableBinaryInputStream& stream) : proxy(stream) {
-    OIIO::ImageSpec spec;
-    if (proxy.size() > 0) input = OIIO::ImageInput::create("openexr");
-    if (!input) return;
-    if (input->set_ioproxy(&proxy) && input->open("dump.exr", spec)) return;
-    input->geterror();  // taken, or the library keeps it for its next caller
-    input.reset();
+  explicit OpenDump(Io::SeekableBinaryInputStream& stream) : content(stream) {
+    try {
+      reader = Images::ImageLibrary::get().open("openexr", "dump.exr", &content);
+    } catch (Images::Problem const& reason) {
+      problem = "The file is no readable OpenEXR image: " + String::fromUtf8(reason.what());
+    }
   }
 };
 
@@ -201,48 +176,47 @@ std::string describe(int64_t number) {
   return text;
 }
 
-OIIO::ImageSpec makeSpec(FrameStore::Layout const& layout, FrameRegion const& region, FileStats const& stats,
-                         PixelRecord const& record, char const* compression) {
-  OIIO::ImageSpec spec(region.max.x - region.min.x, region.max.y - region.min.y, record.getSize(),
-                       OIIO::TypeDesc::FLOAT);
-  spec.x = region.min.x;
-  spec.y = layout.size.y - region.max.y;
-  spec.full_width = layout.size.x;
-  spec.full_height = layout.size.y;
-  spec.tile_width = spec.tile_height = FILE_TILE;
-  spec.channelnames = record.getNames();
-  spec.attribute("compression", compression);
-  spec.attribute("nubrix:dump", 1);
-  spec.attribute("nubrix:elements", describeElements(layout));
-  spec.attribute("nubrix:guides", record.hasGuides ? GUIDES : 0);
-  spec.attribute("nubrix:plans", int(record.hasPlans));
-  spec.attribute("nubrix:passes", describe(int64_t(stats.passes)));
-  spec.attribute("nubrix:renderTime", describe(stats.renderTimeMs));
-  spec.attribute("nubrix:noise", describe(stats.noise));
-  return spec;
+Images::FileHeader describe(FrameStore::Layout const& layout, FrameRegion const& region, FileStats const& stats,
+                            PixelRecord const& record, char const* compression) {
+  Images::FileHeader file;
+  file.width = region.max.x - region.min.x;
+  file.height = region.max.y - region.min.y;
+  file.left = region.min.x;
+  file.top = layout.size.y - region.max.y;
+  file.fullWidth = layout.size.x;
+  file.fullHeight = layout.size.y;
+  file.tileSize = FILE_TILE;
+  file.number = Images::Number::Float;
+  file.channels = record.getNames();
+  file.texts["compression"] = compression;
+  file.texts["nubrix:elements"] = describeElements(layout);
+  file.texts["nubrix:passes"] = describe(int64_t(stats.passes));
+  file.texts["nubrix:renderTime"] = describe(stats.renderTimeMs);
+  file.texts["nubrix:noise"] = describe(stats.noise);
+  file.numbers["nubrix:dump"] = 1;
+  file.numbers["nubrix:guides"] = record.hasGuides ? GUIDES : 0;
+  file.numbers["nubrix:plans"] = record.hasPlans;
+  return file;
 }
 
-std::unique_ptr<OIIO::ImageOutput> openOutput(OutputProxy& proxy, OIIO::ImageSpec const& spec) {
-  auto output = OIIO::ImageOutput::create("dump.exr");
-  bool const isOpen =
-      spec.width > 0 && spec.height > 0 && output && output->set_ioproxy(&proxy) && output->open("dump.exr", spec);
-  return isOpen ? std::move(output) : nullptr;
+std::unique_ptr<Images::TileWriter> startFile(Images::FileHeader const& file, OutputContent& content) {
+  if (file.width < 1 || file.height < 1) throw Images::Problem("there is nothing to write");
+  return Images::ImageLibrary::get().create("openexr", file, content);
 }
 
 // Calls visit(part, pixels) with all parts of the file. False: some tiles cannot be read.
 template<class Visit>
-bool readParts(OIIO::ImageInput& input, DumpFile::Header const& header, PixelRecord const& record, Visit const& visit) {
+bool readParts(Images::TileReader& input, DumpFile::Header const& header, PixelRecord const& record,
+               Visit const& visit) {
   std::vector<float> pixels;
   auto const read = [&](FrameRegion const& part) {
     pixels.resize(size_t(getFloatCount(part, record)));
     int const top = header.size.y - part.max.y, end = header.size.y - part.min.y;
-    bool const isRead = input.read_tiles(0, 0, part.min.x, part.max.x, top, end, 0, 1, 0, record.getSize(),
-                                         OIIO::TypeDesc::FLOAT, pixels.data());
-    if (isRead)
-      visit(part, pixels);
-    else
-      input.geterror();
-    return isRead;
+    try {
+      input.readTiles(part.min.x, part.max.x, top, end, pixels.data());
+    } catch (Images::Problem const&) { return false; }
+    visit(part, pixels);
+    return true;
   };
   bool isComplete = true;
   for (FrameRegion const& part : split(header.region, PART_BYTES, record)) {
@@ -338,31 +312,29 @@ uint64_t DumpFile::getMostPasses(float mostSamples) {
 }
 
 bool DumpFile::write(Io::SeekableBinaryOutputStream& stream, FrameStore::Layout& layout, FrameRegion const& region,
-                     FileStats const& stats) {
+                     FileStats const& stats) try {
   PixelRecord const record = PixelRecord::of(layout, true);
-  OutputProxy proxy(stream);  // first: an output that is given up writes to it until its end
-  auto const output = openOutput(proxy, makeSpec(layout, region, stats, record, "zips"));
-  if (!output) return false;
+  OutputContent content(stream);  // first: an output that is given up writes to it until its end
+  auto const output = startFile(describe(layout, region, stats, record, "zips"), content);
   std::vector<float> pixels;
   for (FrameRegion const& part : split(region, PART_BYTES, record)) {
     pixels.resize(size_t(getFloatCount(part, record)));
     record.copy(layout, part, pixels.data());
     int const top = layout.size.y - part.max.y, end = layout.size.y - part.min.y;
-    if (!output->write_tiles(part.min.x, part.max.x, top, end, 0, 1, OIIO::TypeDesc::FLOAT, pixels.data()))
-      return false;
+    output->writeTiles(part.min.x, part.max.x, top, end, pixels.data());
   }
-  return output->close();
-}
+  output->finish();
+  return true;
+} catch (Images::Problem const&) { return false; }
 
 // The library writes it, with room for the places of the tiles.
 std::vector<uint8_t> DumpFile::makeHead(FrameStore::Layout const& layout, FrameRegion const& region,
                                         FileStats const& stats, PixelRecord const& record, std::string const& means) {
   Io::MemoryOutputStream stream;
-  OutputProxy proxy(stream);
-  OIIO::ImageSpec spec = makeSpec(layout, region, stats, record, "none");
-  spec.attribute("nubrix:means", means);
-  auto const output = openOutput(proxy, spec);
-  if (!output) throw Exception("There is nothing to write");
+  OutputContent content(stream);
+  Images::FileHeader file = describe(layout, region, stats, record, "none");
+  file.texts["nubrix:means"] = means;
+  auto const output = startFile(file, content);
   auto const getTileCount = [](int length) { return (length + FILE_TILE - 1) / FILE_TILE; };
   int64_t const places =
       int64_t(sizeof(int64_t)) * getTileCount(region.max.x - region.min.x) * getTileCount(region.max.y - region.min.y);
@@ -372,20 +344,20 @@ std::vector<uint8_t> DumpFile::makeHead(FrameStore::Layout const& layout, FrameR
 
 Expected<DumpFile::Header> DumpFile::readHeader(Io::SeekableBinaryInputStream& stream) {
   OpenDump dump(stream);
-  if (!dump.input) return String("The file is no readable OpenEXR image");
-  return makeHeader(dump.input->spec());
+  if (!dump.reader) return dump.problem;
+  return makeHeader(dump.reader->getHeader());
 }
 
 Expected<MergeResult> DumpFile::merge(Io::SeekableBinaryInputStream& stream, FrameStore::Layout& layout, bool isOwn,
                                       double seconds, uint8_t const* inMemory) {
   OpenDump dump(stream);
-  if (!dump.input) return String("The file is no readable OpenEXR image");
-  OIIO::ImageSpec const spec = dump.input->spec();
-  Expected<Header> const header = makeHeader(spec);
+  if (!dump.reader) return dump.problem;
+  Images::FileHeader const& file = dump.reader->getHeader();
+  Expected<Header> const header = makeHeader(file);
   if (!header) return header.error();
   if (header->size != layout.size) return String("The file has another image size");
-  PixelRecord const record = getRecord(spec, *header);
-  std::vector<int> const places = findChannels(spec, record);
+  PixelRecord const record = getRecord(file, *header);
+  std::vector<int> const places = findChannels(file, record);
   if (places.empty()) return String("The channels of the file do not fit its elements");
   // A few more elements than the picture has do no harm; thousands, well compressed, keep all processors busy.
   constexpr int MORE_CHANNELS = 64;
@@ -395,11 +367,11 @@ Expected<MergeResult> DumpFile::merge(Io::SeekableBinaryInputStream& stream, Fra
   // What comes from a client of the render network is read without the library, which takes ten times as long.
   std::optional<PlainDump> plain;
   std::vector<uint8_t> bytes;
-  if (std::string const means(spec.get_string_attribute("nubrix:means")); !means.empty()) {
-    size_t const size = dump.proxy.size();
+  if (std::string const means = file.getText("nubrix:means"); !means.empty()) {
+    size_t const size = dump.content.getSize();
     if (!inMemory) {
       bytes.resize(size);
-      dump.proxy.pread(bytes.data(), size, 0);
+      dump.content.read(bytes.data(), size, 0);
       inMemory = bytes.data();
     }
     plain.emplace(inMemory, int64_t(size), header->region, record, means);
@@ -415,8 +387,9 @@ Expected<MergeResult> DumpFile::merge(Io::SeekableBinaryInputStream& stream, Fra
     if (plain) {
       contents = getContents(*plain);
     } else {
-      isWhole = readParts(*dump.input, *header, record, [&](FrameRegion const&, std::vector<float>& pixels) {
-        for (auto pixel = pixels.begin(); pixel != pixels.end() && contents.arePossible; pixel += spec.nchannels) {
+      isWhole = readParts(*dump.reader, *header, record, [&](FrameRegion const&, std::vector<float>& pixels) {
+        for (auto pixel = pixels.begin(); pixel != pixels.end() && contents.arePossible;
+             pixel += file.getChannelCount()) {
           float values[PixelRecord::Plan];
           for (int i = 0; i < PixelRecord::Plan; ++i) values[i] = pixel[places[size_t(i)]];
           contents.add(values);
@@ -440,7 +413,7 @@ Expected<MergeResult> DumpFile::merge(Io::SeekableBinaryInputStream& stream, Fra
     return result;
   }
   result.incomplete |=
-      !readParts(*dump.input, *header, record, [&](FrameRegion const& region, std::vector<float>& pixels) {
+      !readParts(*dump.reader, *header, record, [&](FrameRegion const& region, std::vector<float>& pixels) {
         sortChannels(pixels, places);
         result.incomplete |= !record.add(layout, region, pixels.data(), targets, isOwn);
       });

@@ -1,8 +1,5 @@
 #include "cinema/src/render/ImageFile.h"
 
-#include <OpenImageIO/filesystem.h>
-#include <OpenImageIO/imageio.h>
-
 #include <cerrno>
 #include <cstring>
 #include <limits>
@@ -17,15 +14,16 @@
 #include "cinema/src/render/BitmapContent.h"
 #include "cinema/src/render/ParallelFor.h"
 #include "images/Picture.h"
+#include "images/PictureWriter.h"
 
 namespace {
-using OIIO::TypeDesc;
+using Images::Number;
 
 constexpr Int32 Bits8 = PluginInfo::BitmapSaver::Bits8, Bits16 = PluginInfo::BitmapSaver::Bits16,
                 Bits32 = PluginInfo::BitmapSaver::Bits32, Options = PluginInfo::BitmapSaver::HasOptions;
-constexpr Int32 Tiff = 9002;
-constexpr ImageFormat Formats[] = {{9001, "PNG", "png", "", Bits8 | Bits16, true, false, false},
-                                   {1103, "JPEG", "jpg", "jpeg", Bits8 | Options, false, false, false},
+constexpr Int32 Png = 9001, Jpeg = 1103, Tiff = 9002;
+constexpr ImageFormat Formats[] = {{Png, "PNG", "png", "", Bits8 | Bits16, true, false, false},
+                                   {Jpeg, "JPEG", "jpg", "jpeg", Bits8 | Options, false, false, false},
                                    {Tiff, "TIFF", "tif", "tiff", Bits8 | Bits16 | Bits32, true, false, false},
                                    {1106, "OpenEXR", "exr", "", Bits16 | Bits32, true, true, true},
                                    {1100, "OpenEXR 1100", "exr", "", Bits16 | Bits32, true, true, true},
@@ -41,16 +39,14 @@ constexpr ImageFormat Formats[] = {{9001, "PNG", "png", "", Bits8 | Bits16, true
 // It leaves them alone in TIFF anyway, whose files then say that the colours are straight.
 constexpr const char* LeaveAlphaAlone = "oiio:UnassociatedAlpha";
 
-Int32 ModeFor(TypeDesc type, Bool alpha) {
-  if (type.basetype == TypeDesc::UINT8 || type.basetype == TypeDesc::INT8) {
-    return alpha ? ColourMode::Rgba8 : ColourMode::Rgb8;
-  }
-  if (type.is_floating_point()) return alpha ? ColourMode::RgbaFloat : ColourMode::RgbFloat;
-  return alpha ? ColourMode::Rgba16 : ColourMode::Rgb16;
+Int32 ModeFor(Number number, Bool alpha) {
+  if (number == Number::Byte) return alpha ? ColourMode::Rgba8 : ColourMode::Rgb8;
+  if (number == Number::Short) return alpha ? ColourMode::Rgba16 : ColourMode::Rgb16;
+  return alpha ? ColourMode::RgbaFloat : ColourMode::RgbFloat;
 }
 
-TypeDesc TypeOf(const PixelBuffer& pixels) {
-  return pixels.componentBytes == 4 ? TypeDesc::FLOAT : pixels.componentBytes == 2 ? TypeDesc::UINT16 : TypeDesc::UINT8;
+Number NumberOf(const PixelBuffer& pixels) {
+  return pixels.componentBytes == 4 ? Number::Float : pixels.componentBytes == 2 ? Number::Short : Number::Byte;
 }
 
 // Grey files: the first component is the picture's value in all three.
@@ -64,12 +60,10 @@ void SpreadGrey(PixelBuffer& pixels) {
 }
 
 // The profile embedded in the file, else what its format says, else none.
-const ColorProfile* FileProfile(const OIIO::ImageSpec& spec, ColorProfile& embedded) {
-  if (const auto* icc = spec.find_attribute("ICCProfile")) {
-    if (embedded.ReadProfileFromMemory(icc->data(), Int64(icc->datasize()))) return &embedded;
-  }
-  const auto space = spec.get_string_attribute("oiio:ColorSpace");
-  return OIIO::Strutil::iequals(space, "linear") ? ColorProfile::GetDefaultLinearRGB() : nullptr;
+const ColorProfile* FileProfile(const Images::FileHeader& header, ColorProfile& embedded) {
+  const auto& profile = header.profile;
+  if (!profile.empty() && embedded.ReadProfileFromMemory(profile.data(), Int64(profile.size()))) return &embedded;
+  return header.isLinear() ? ColorProfile::GetDefaultLinearRGB() : nullptr;
 }
 
 // The channels of one picture inside a file, and how its rows are read.
@@ -102,46 +96,45 @@ std::vector<Plane> CollectPlanes(const BaseBitmap& bitmap, const ImageFormat& fo
   return planes;
 }
 
-OIIO::ImageSpec MakeSpec(const BaseBitmap& bitmap, const ImageFormat& format, const std::vector<Plane>& planes,
-                         const BaseContainer* settings, SAVEBIT flags, const ColorProfile* profile) {
+Images::FileHeader MakeHeader(const BaseBitmap& bitmap, const ImageFormat& format, const std::vector<Plane>& planes,
+                              const BaseContainer* settings, SAVEBIT flags, const ColorProfile* profile) {
   const Bool wants32 = Has(flags, SAVEBIT::Bits32), wants16 = Has(flags, SAVEBIT::Bits16);
-  TypeDesc type = TypeDesc::UINT8;
+  Images::FileHeader header;
+  header.width = bitmap.GetWidth();
+  header.height = bitmap.GetHeight();
   if (!(format.info & Bits8)) {
-    type = wants32 || !(format.info & Bits16) ? TypeDesc::FLOAT : TypeDesc::HALF;
+    header.number = wants32 || !(format.info & Bits16) ? Number::Float : Number::Half;
   } else if (wants32 && (format.info & Bits32)) {
-    type = TypeDesc::FLOAT;
+    header.number = Number::Float;
   } else if ((wants16 || wants32) && (format.info & Bits16)) {
-    type = TypeDesc::UINT16;
+    header.number = Number::Short;
   }
-
-  OIIO::ImageSpec spec(bitmap.GetWidth(), bitmap.GetHeight(), 0, type);
   for (const Plane& plane : planes) {
     const char* names[] = {"R", "G", "B", "A"};
     for (Int32 k = 0; k < plane.components; k++) {
-      if (plane.prefix.empty() && k == 3) spec.alpha_channel = spec.nchannels;
-      spec.channelnames.push_back(plane.prefix + (plane.components == 1 ? "Y" : names[k]));
-      spec.nchannels++;
+      if (plane.prefix.empty() && k == 3) header.alpha = header.getChannelCount();
+      header.channels.push_back(plane.prefix + (plane.components == 1 ? "Y" : names[k]));
     }
   }
   const Bool isStraight = settings && settings->GetBool(SaverSetting::StraightAlpha);
-  if (format.id != Tiff || isStraight) spec.attribute(LeaveAlphaAlone, 1);
-  spec.attribute("jpeg:subsampling", "4:4:4");  // thin coloured lines stay coloured
-  spec.attribute("compression", format.layers ? "zip" : "");
-  spec.attribute("png:compressionLevel", 4);  // a third of the time of the usual one, for files 5 % larger
+  if (format.id != Tiff || isStraight) header.numbers[LeaveAlphaAlone] = 1;
+  header.texts["compression"] = format.layers ? "zip" : "";
+  if (format.id == Jpeg) header.texts["jpeg:subsampling"] = "4:4:4";  // thin coloured lines stay coloured
+  if (format.id == Png) header.numbers["png:compressionLevel"] = 4;   // of the largest, a third of the usual time
   if (settings && (format.info & Options)) {
-    spec.attribute("CompressionQuality", settings->GetInt32(SaverSetting::JpegQuality, 90));
+    header.numbers["CompressionQuality"] = settings->GetInt32(SaverSetting::JpegQuality, 90);
   }
 
   // The profile says how the numbers were written. The library's TIFF files in memory break when they say sRGB twice.
   const Bool linear = profile && profile->IsLinear();
-  if (linear || format.id != Tiff) spec.attribute("oiio:ColorSpace", linear ? "Linear" : "sRGB");
+  if (linear || format.id != Tiff) header.colorSpace = linear ? "Linear" : "sRGB";
   void* block = nullptr;
   Int64 size = 0;
   if (profile && !format.layers && profile->WriteProfileToMemory(block, size)) {  // OpenEXR knows no ICC profiles
-    spec.attribute("ICCProfile", TypeDesc(TypeDesc::UINT8, int(size)), block);
+    header.profile.assign(static_cast<UChar*>(block), static_cast<UChar*>(block) + size);
     HostFree(block);
   }
-  return spec;
+  return header;
 }
 
 // Formats for light hold light; others the colours of the temporary profile, when there is one.
@@ -169,15 +162,15 @@ void DivideByAlpha(std::vector<Float32>& rgba) {
   }
 }
 
-Bool WriteRows(OIIO::ImageOutput& output, const std::vector<Plane>& planes) {
-  const Int32 width = output.spec().width, height = output.spec().height, channels = output.spec().nchannels;
+void WriteRows(Images::Writer& output, const Images::FileHeader& header, const std::vector<Plane>& planes) {
+  const Int32 width = header.width, height = header.height, channels = header.getChannelCount();
   // Many rows at once: encoders that can compress them beside each other.
   constexpr Int64 PartBytes = 32 << 20;
   const Int64 rowSize = Int64(width) * channels;
   const Int32 partHeight = Int32(std::clamp<Int64>(PartBytes / (rowSize * Int64(sizeof(Float32))), 1, height));
   const auto rows = std::make_unique_for_overwrite<Float32[]>(std::size_t(rowSize * partHeight));
   // Brighter light would become infinite in half floats, and compositing spreads that over the picture.
-  const Float32 most = output.spec().format == TypeDesc::HALF ? 65504 : std::numeric_limits<Float32>::infinity();
+  const Float32 most = output.getNumber() == Number::Half ? 65504 : std::numeric_limits<Float32>::infinity();
   for (Int32 top = 0; top < height; top += partHeight) {
     const Int32 end = std::min(top + partHeight, height);
     ParallelFor(end - top, GetCpuCount(), [&](Int64 y) {
@@ -197,26 +190,26 @@ Bool WriteRows(OIIO::ImageOutput& output, const std::vector<Plane>& planes) {
         to += plane.components;
       }
     });
-    if (!output.write_scanlines(top, end, 0, TypeDesc::FLOAT, rows.get())) return false;
+    output.writeRows(top, end, rows.get());
   }
-  return true;
 }
 
 // The whole file in memory: at a full disk some encoders end the process, and others notice nothing.
-class EncodedImage final : public OIIO::Filesystem::IOProxy {
+class EncodedImage final : public Images::Content {
  public:
-  EncodedImage() : IOProxy("", Write) {
+  EncodedImage() {
     Filename memory;
     memory.SetMemoryWrite(mBytes);
     mFile.Open(memory, FILEOPEN::Write);
   }
   ~EncodedImage() override { HostFree(mBlock); }
-  const char* proxytype() const override { return "memory"; }
-  int64_t tell() override { return mFile.GetPosition(); }
-  bool seek(int64_t offset) override { return mFile.Seek(offset); }
-  size_t read(void* bytes, size_t count) override { return size_t(mFile.TryReadBytes(bytes, Int64(count))); }
-  size_t write(const void* bytes, size_t count) override { return mFile.WriteBytes(bytes, Int64(count)) ? count : 0; }
-  size_t size() const override { return size_t(mFile.GetLength()); }
+  std::uint64_t getSize() const override { return std::uint64_t(mFile.GetLength()); }
+  std::size_t read(void* bytes, std::size_t count, std::uint64_t place) override {
+    return mFile.Seek(Int64(place)) ? std::size_t(mFile.TryReadBytes(bytes, Int64(count))) : 0;
+  }
+  bool write(const void* bytes, std::size_t count, std::uint64_t place) override {
+    return mFile.Seek(Int64(place)) && mFile.WriteBytes(bytes, Int64(count));
+  }
 
   // At the end, once. False: memory ran out.
   Bool WriteTo(const Filename& file) {
@@ -253,20 +246,20 @@ Bool ReadImageFile(const Filename& file, BaseBitmap& bitmap, String& error) {
     error = picture.getProblem().c_str();
     return false;
   }
-  const OIIO::ImageSpec& spec = picture.getSpec();
-  const Bool grey = spec.nchannels < 3, alpha = spec.alpha_channel >= 0 || spec.nchannels == 4;
-  const Int32 alphaChannel = spec.alpha_channel >= 0 ? spec.alpha_channel : 3;
+  const Images::FileHeader& header = picture.getHeader();
+  const Bool grey = header.getChannelCount() < 3, alpha = header.alpha >= 0 || header.getChannelCount() == 4;
+  const Int32 alphaChannel = header.alpha >= 0 ? header.alpha : 3;
   const Bool multipass = dynamic_cast<MultipassBitmap*>(&bitmap);
 
   // Colours, with the alpha beside them in a multipass bitmap.
   std::shared_ptr<PixelBuffer> pixels =
-      PixelBuffer::CreateUnwritten(spec.width, spec.height, ModeFor(spec.format, multipass && alpha));
+      PixelBuffer::CreateUnwritten(header.width, header.height, ModeFor(header.number, multipass && alpha));
   if (!pixels) {
-    error = "not enough memory for " + IntToString(spec.width) + " x " + IntToString(spec.height) + " pixels";
+    error = "not enough memory for " + IntToString(header.width) + " x " + IntToString(header.height) + " pixels";
     return false;
   }
   const auto read = [&](Int32 first, Int32 count, PixelBuffer& target, Int32 component) {
-    return picture.read(first, first + count, TypeOf(target), target.At(0, 0) + component * target.componentBytes,
+    return picture.read(first, first + count, NumberOf(target), target.At(0, 0) + component * target.componentBytes,
                         target.pixelBytes);
   };
   Bool done = read(0, grey ? 1 : 3, *pixels, 0);
@@ -279,7 +272,7 @@ Bool ReadImageFile(const Filename& file, BaseBitmap& bitmap, String& error) {
     const Int32 mode = pixels->componentBytes == 4   ? ColourMode::AlphaFloat
                        : pixels->componentBytes == 2 ? ColourMode::Alpha16
                                                      : ColourMode::Alpha8;
-    ContentOf(*channel).pixels = PixelBuffer::CreateUnwritten(spec.width, spec.height, mode);
+    ContentOf(*channel).pixels = PixelBuffer::CreateUnwritten(header.width, header.height, mode);
     done = ContentOf(*channel).pixels && read(alphaChannel, 1, *ContentOf(*channel).pixels, 0);
   }
   if (!done) {
@@ -295,7 +288,7 @@ Bool ReadImageFile(const Filename& file, BaseBitmap& bitmap, String& error) {
   content.hasInternalAlpha = channel != nullptr;
   if (channel) content.channels.push_back(std::move(channel));
   ColorProfile embedded;
-  bitmap.SetProfile(FileProfile(spec, embedded));
+  bitmap.SetProfile(FileProfile(header, embedded));
   return true;
 }
 
@@ -305,8 +298,8 @@ String GetReadableSuffixes() { return ".png, .jpg, .jpeg, .tif, .tiff, .tx, .exr
 Bool ReadImageSize(const Filename& file, Int32& width, Int32& height) {
   const Images::Picture picture(file.GetString().ToUtf8());
   if (!picture.isOpen()) return false;
-  width = picture.getSpec().width;
-  height = picture.getSpec().height;
+  width = picture.getHeader().width;
+  height = picture.getHeader().height;
   return true;
 }
 
@@ -323,22 +316,19 @@ Bool WriteImageFile(const Filename& file, const ImageFormat& format, const BaseB
   const ColorProfile* profile = format.light ? ColorProfile::GetDefaultLinearRGB()
                                 : temporary  ? temporary
                                              : bitmap.GetProfile();
-  const OIIO::ImageSpec spec = MakeSpec(bitmap, format, planes, settings, flags, profile);
+  const Images::FileHeader header = MakeHeader(bitmap, format, planes, settings, flags, profile);
 
   EncodedImage encoded;  // outlives the encoder
-  auto output = OIIO::ImageOutput::create(format.suffix);
-  Bool done =
-      output && output->set_ioproxy(&encoded) && output->open(format.suffix, spec) && WriteRows(*output, planes);
-  done = output && output->close() && done;
-  if (!done) {
-    error = (output ? output->geterror() : OIIO::geterror()).c_str();
-    if (error.IsEmpty()) error = "it could not be encoded";
-    return false;
-  }
+  const auto output = Images::startPicture(format.suffix, header, encoded);
+  WriteRows(*output, header, planes);
+  output->finish();
   if (encoded.WriteTo(file)) return true;
   error = std::strerror(errno);
   return false;
 } catch (const std::bad_alloc&) {
   error = "there is not enough memory";
+  return false;
+} catch (const Images::Problem& problem) {
+  error = problem.what();
   return false;
 }
