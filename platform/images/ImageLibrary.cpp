@@ -1,28 +1,22 @@
 #include "images/ImageLibrary.h"
 
-#include <dlfcn.h>
-
 #include <atomic>
-#include <filesystem>
+
+#include "foundation/LateLibrary.h"
 
 namespace Images {
 namespace {
 
 std::atomic<bool> gIsLoaded = false;
 
-// It lies beside this library.
 ImageLibrary& load() {
-  Dl_info own;
-  if (!dladdr(reinterpret_cast<void const*>(&load), &own)) throw Problem("the image library cannot be found");
-  auto const file = std::filesystem::path(own.dli_fname).replace_filename("libimagelibrary.so");
-  void* const handle = dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
-  void* const get = handle ? dlsym(handle, "getImageLibrary") : nullptr;
-  if (!get) {
-    char const* const reason = dlerror();
-    throw Problem("the image library cannot be loaded: " + std::string(reason ? reason : file.c_str()));
+  try {
+    void* const get = Kestal::findLateFunction(reinterpret_cast<void*>(&load), "libimagelibrary.so", "getImageLibrary");
+    gIsLoaded = true;
+    return *reinterpret_cast<ImageLibrary* (*)()>(get)();
+  } catch (std::runtime_error const& reason) {
+    throw Problem("the image library cannot be loaded: " + std::string(reason.what()));
   }
-  gIsLoaded = true;
-  return *reinterpret_cast<ImageLibrary* (*)()>(get)();
 }
 
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <limits>
+
 #include "foundation/Array.h"
 #include "foundation/Optional.h"
 #include "foundation/SharedPtr.h"
@@ -19,9 +21,10 @@ class OpenVdbException : public Exception {
 struct OpenVdbGridInfo {
   // document units; empty: cells 0, box +inf/-inf, size +inf
   struct Geometry {
+    static constexpr float NONE = std::numeric_limits<float>::infinity();
     int firstCell[4] = {}, endCell[4] = {};
-    float boxMin[4], boxMax[4], cellSize[4];
-    Geometry();
+    float boxMin[4] = {NONE, NONE, NONE, NONE}, boxMax[4] = {-NONE, -NONE, -NONE, -NONE};
+    float cellSize[4] = {NONE, NONE, NONE, NONE};
     void flipFrameYz();
   };
   String name;

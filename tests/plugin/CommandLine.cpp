@@ -140,6 +140,44 @@ wait $!
   EXPECT_NE(said.find("\nRendered "), std::string::npos) << said;
 }
 
+// Those of rare files take longer to load than a small render. Here they are missing: whoever finds a library of ours
+// in this folder looks for the others there, too.
+TEST_F(CommandLine, SmallRendersNeedNoLibrariesOfRareFiles) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  GTEST_SKIP() << "their own libraries look for others";
+#endif
+  EXPECT_EQ(run(R"(mkdir few
+cp "${host%/bin/*}/lib/libimages.so" "${host%/bin/*}/lib/libnubrixcore.so" few
+export LD_LIBRARY_PATH=$PWD/few
+$host --set renderer/2501=1 --render out.png > log 2>&1 || exit 10
+$host --set renderer/2501=1 --render out.exr >> log 2>&1
+)"),
+            4)
+      << said;
+  EXPECT_NE(said.find("few/libimagelibrary.so: cannot open"), std::string::npos) << said;
+
+  // Nor may they come in another way.
+  EXPECT_EQ(
+      run(R"(for file in "${host%% *}" ")" BINARY_DIR R"(/plugins/S24/nubrix4dS24_Release.so"; do ldd $file; done > log
+grep -q libimages log && ! grep -iE 'openimageio|openvdb' log
+)"),
+      0)
+      << said;
+}
+
+// It would find out when it has rendered for nothing.
+TEST_F(CommandLine, AMachineThatLacksALibraryRefusesToHelp) {
+  constexpr int NOT_STARTED = 2;
+  EXPECT_EQ(run(R"(mkdir few
+cp "${host%/bin/*}/lib/libcinema.so" few
+echo broken > few/libimagelibrary.so
+LD_LIBRARY_PATH=$PWD/few ${host%% *} --net-client < /dev/null > log 2>&1
+)"),
+            NOT_STARTED)
+      << said;
+  EXPECT_NE(said.find("few/libimagelibrary.so"), std::string::npos) << said;
+}
+
 TEST_F(CommandLine, NobodyNeedsToReadWhatItSays) {
   EXPECT_EQ(run(R"({ $host --set renderer/2501=2 --render out.png 2>&1; echo $? > code; } | head -n 1 > log
 exit $(cat code)

@@ -284,6 +284,7 @@ int PrepareClient(Arguments& arguments) {
   if (isFromElsewhere ? ::isatty(STDIN_FILENO) : !IsClientOfHost(folder))
     return Fail(BadArguments, "--net-client is how this program starts its own clients; --net-clients 2 starts two");
   TakeClientLine(isFromElsewhere);
+  if (std::string const reason = FindMissingLibrary(); !reason.empty()) return Fail(PluginFailed, reason);
   if (!isFromElsewhere) return Done;
   folder = MakeClientFolder();
   if (!folder.IsSet()) return Fail(PluginFailed, "there is no room for the files of a client");

@@ -48,4 +48,25 @@ class LoadedGrid : public Polymorphic {
   virtual Dir getCellSize() const = 0;
 };
 
+inline LoadedGrid::Stretch LoadedGrid::crossBox(BoundingBox<Pos> const& box, float largestValue, Pos const& origin,
+                                                Dir const& direction, float from) {
+  constexpr float FAR = std::numeric_limits<float>::infinity();
+  if (largestValue == 0) return {FAR, 0};
+  float const o[] = {origin.x, origin.y, origin.z}, d[] = {direction.x, direction.y, direction.z};
+  float const low[] = {box.min.x, box.min.y, box.min.z}, high[] = {box.max.x, box.max.y, box.max.z};
+  float entry = -FAR, exit = FAR;
+  for (int i = 0; i < 3; ++i) {
+    if (d[i] == 0) {
+      if (o[i] < low[i] || o[i] > high[i]) return {FAR, 0};
+      continue;
+    }
+    float const a = (low[i] - o[i]) / d[i], b = (high[i] - o[i]) / d[i];
+    entry = std::max(entry, std::min(a, b));
+    exit = std::min(exit, std::max(a, b));
+  }
+  if (!(from < exit) || entry > exit) return {FAR, 0};
+  if (from < entry) return {entry, 0};
+  return {exit, largestValue};
+}
+
 }

@@ -12,6 +12,7 @@
 #include "kestal/FileUtils.h"
 #include "kestal/Str.h"
 #include "utils/Converter.h"
+#include "utils/Logging.h"
 
 namespace Kestal::Nubrix {
 
@@ -132,7 +133,8 @@ Expected<OpenVdbGridSet> OpenVdbGridSet::loadFromSequence(FileSequence const& se
     Array<OpenVdbGridInfo> found;
     try {
       found = getOpenVdbGridsInfo(path);
-    } catch (OpenVdbException const&) {
+    } catch (OpenVdbException const& reason) {
+      logInfo(String::fromUtf8(reason.what()));
       if (file == 0) return String("Unable to load file: ") + sequence[file].path.getFileName();
       continue;
     }

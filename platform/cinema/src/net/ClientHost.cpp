@@ -1,5 +1,6 @@
 #include "cinema/src/net/ClientHost.h"
 
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -267,6 +268,18 @@ void TakeClientLine(Bool isFromElsewhere) {
   ::dup2(nothing, STDIN_FILENO);
   ::close(nothing);
   ::dup2(STDERR_FILENO, STDOUT_FILENO);
+}
+
+std::string FindMissingLibrary() {
+  Dl_info own;
+  if (!::dladdr(reinterpret_cast<void const*>(&FindMissingLibrary), &own)) return {};
+  std::error_code error;
+  for (auto const& entry : fs::directory_iterator(fs::path(own.dli_fname).parent_path(), error)) {
+    fs::path const& file = entry.path();
+    if (file.extension() != ".so" || file.filename() == "libcinemapython.so") continue;  // few pictures have scripts
+    if (!::dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE)) return ::dlerror();
+  }
+  return {};
 }
 
 void RunClientHost() {

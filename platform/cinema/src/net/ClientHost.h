@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include "cinema/Filename.h"
 
 constexpr Int32 MessageToClient = 300002188;  // of the host to the plug-ins of a client: the server's words
@@ -12,6 +14,9 @@ Bool IsClientOfHost(Filename const& folder);
 // printed goes where errors go. A server on another machine may vanish without a word: then the client ends after a
 // minute of silence.
 void TakeClientLine(Bool isFromElsewhere);
+// Why a library of ours cannot be loaded here; empty: all can. Some are loaded when a picture needs them: a client
+// would find out when it has rendered for nothing, or leave clouds out of its part.
+std::string FindMissingLibrary();
 // The life of a client process: renders what its server sends, until that is gone. On the main thread, after the
 // plug-ins have started.
 void RunClientHost();

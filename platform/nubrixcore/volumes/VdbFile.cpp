@@ -1,4 +1,4 @@
-#include "nubrixcore/src/VdbFile.h"
+#include "nubrixcore/volumes/VdbFile.h"
 
 #include <blosc.h>
 #include <openvdb/io/GridDescriptor.h>

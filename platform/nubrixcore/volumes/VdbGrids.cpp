@@ -1,12 +1,9 @@
 // Grids of volume files, laid out for rays. With VdbFile all that knows the library of these files.
-#include <filesystem>
-#include <map>
 #include <optional>
 
-#include "kestal/Locks.h"
-#include "nubrixcore/src/LoadedGrid.h"
-#include "nubrixcore/src/VdbFile.h"
-#include "nubrixcore/src/VdbLeaves.h"
+#include "nubrixcore/src/VolumeLibrary.h"
+#include "nubrixcore/volumes/VdbFile.h"
+#include "nubrixcore/volumes/VdbLeaves.h"
 
 namespace Kestal::Nubrix {
 namespace {
@@ -68,27 +65,6 @@ struct SplineWeights {
     return first + i;
   }
 };
-
-inline LoadedGrid::Stretch cross(BoundingBox<Pos> const& box, float largestValue, Pos const& origin,
-                                 Dir const& direction, float from) {
-  constexpr float FAR = std::numeric_limits<float>::infinity();
-  if (largestValue == 0) return {FAR, 0};
-  float const o[] = {origin.x, origin.y, origin.z}, d[] = {direction.x, direction.y, direction.z};
-  float const low[] = {box.min.x, box.min.y, box.min.z}, high[] = {box.max.x, box.max.y, box.max.z};
-  float entry = -FAR, exit = FAR;
-  for (int i = 0; i < 3; ++i) {
-    if (d[i] == 0) {
-      if (o[i] < low[i] || o[i] > high[i]) return {FAR, 0};
-      continue;
-    }
-    float const a = (low[i] - o[i]) / d[i], b = (high[i] - o[i]) / d[i];
-    entry = std::max(entry, std::min(a, b));
-    exit = std::min(exit, std::max(a, b));
-  }
-  if (!(from < exit) || entry > exit) return {FAR, 0};
-  if (from < entry) return {entry, 0};
-  return {exit, largestValue};
-}
 
 template<class Grid> class VdbGrid final : public LoadedGrid {
  public:
@@ -314,10 +290,10 @@ template<class Grid> auto VdbGrid<Grid>::interpolateSmoothly(Pos const& p) const
 
 template<class Grid>
 LoadedGrid::Stretch VdbGrid<Grid>::getStretch(Pos const& origin, Dir const& direction, float from) const {
-  if (!mIsStraight) return cross(mBox, mLargest, origin, direction, from);
+  if (!mIsStraight) return crossBox(mBox, mLargest, origin, direction, from);
   Pos const start = mToCells.transformPoint(origin);
   Dir const way = mToCells.transformDir(direction);
-  Stretch const whole = cross({mLow, mHigh}, mLargest, start, way, from);
+  Stretch const whole = crossBox({mLow, mHigh}, mLargest, start, way, from);
   if (whole.largestValue == 0) return whole;
   float const o[] = {start.x, start.y, start.z}, d[] = {way.x, way.y, way.z}, exit = whole.end;
 
@@ -368,104 +344,7 @@ SharedPtr<LoadedGrid const> readGrid(VdbFile& file, std::string const& name) {
   throw isUnfit;
 }
 
-// ---- grids that somebody holds
-
-struct GridKey {
-  String path, name;
-  auto operator<=>(GridKey const&) const = default;
-};
-struct KnownGrid : Polymorphic {
-  SimpleLock reading;  // guards the rest: others who want the same grid wait for it
-  std::pair<std::filesystem::file_time_type, uintmax_t> fileState;
-  WeakPtr<LoadedGrid const> grid;
-};
-struct KnownGrids {
-  SimpleLock lock;
-  std::map<GridKey, SharedPtr<KnownGrid>> grids;
-};
-KnownGrids& getKnownGrids() {
-  static KnownGrids known;
-  return known;
-}
-
-}
-
-LoadedGrid::Stretch LoadedGrid::crossBox(BoundingBox<Pos> const& box, float largestValue, Pos const& origin,
-                                         Dir const& direction, float from) {
-  return cross(box, largestValue, origin, direction, from);
-}
-
-BoundingBox<Pos> LoadedGrid::getReach(BoundingBox<Pos> const& box, float earliest, float latest) const {
-  constexpr float FARTHEST = 100;  // times its size: what goes farther is gone
-  BoundingBox<Pos> reach = box;
-  if (!box.isFinite()) return reach;
-  Dir least, greatest;
-  visit([&](auto const&, Dir const& velocity) {
-    if (!std::isfinite(velocity.x + velocity.y + velocity.z)) return;
-    least = {std::min(least.x, velocity.x), std::min(least.y, velocity.y), std::min(least.z, velocity.z)};
-    greatest = {std::max(greatest.x, velocity.x), std::max(greatest.y, velocity.y), std::max(greatest.z, velocity.z)};
-  });
-  Pos const sides = box.max - box.min;
-  float const most = FARTHEST * std::max({sides.x, sides.y, sides.z});
-  auto const getWay = [most](float velocity, float time) { return std::clamp(velocity * time, -most, most); };
-  for (Dir const& velocity : {least, greatest})
-    for (float const time : {earliest, latest}) {
-      Pos const way(getWay(velocity.x, time), getWay(velocity.y, time), getWay(velocity.z, time));
-      reach.extend(box.min + way);
-      reach.extend(box.max + way);
-    }
-  return reach;
-}
-
-SharedPtr<LoadedGrid const> LoadedGrid::load(Io::Path const& path, String const& name) {
-  SharedPtr<KnownGrid> known;
-  {
-    KnownGrids& all = getKnownGrids();
-    std::lock_guard const guard(all.lock);
-    std::erase_if(all.grids,
-                  [](auto const& entry) { return entry.second.getStrongCount() == 1 && !entry.second->grid.lock(); });
-    SharedPtr<KnownGrid>& entry = all.grids[{path.nativeStr(), name}];
-    if (!entry) entry = makeSharedPtr<KnownGrid>();
-    known = entry;
-  }
-  std::lock_guard const guard(known->reading);
-  std::filesystem::path const file = path.nativeStr().toUtf8();
-  std::error_code error;
-  std::pair const state(std::filesystem::last_write_time(file, error), std::filesystem::file_size(file, error));
-  if (auto grid = known->grid.lock(); grid && state == known->fileState) return grid;
-  auto const grid = readSafely(path, [&](VdbFile& file) { return readGrid(file, name.toUtf8()); });
-  known->grid = grid;
-  known->fileState = state;
-  return grid;
-}
-
-std::vector<SharedPtr<LoadedGrid const>> LoadedGrid::getAll() {
-  std::vector<SharedPtr<LoadedGrid const>> loaded;
-  KnownGrids& all = getKnownGrids();
-  std::lock_guard const guard(all.lock);
-  for (auto& [key, known] : all.grids) {
-    std::unique_lock const isReady(known->reading, std::try_to_lock);
-    if (!isReady) continue;
-    if (auto grid = known->grid.lock()) loaded.push_back(std::move(grid));
-  }
-  return loaded;
-}
-
-// ---- what the plug-in asks
-
-OpenVdbGridInfo::Geometry::Geometry() {
-  constexpr float NONE = std::numeric_limits<float>::infinity();
-  std::fill_n(boxMin, 4, NONE);
-  std::fill_n(boxMax, 4, -NONE);
-  std::fill_n(cellSize, 4, NONE);
-}
-void OpenVdbGridInfo::Geometry::flipFrameYz() {
-  std::swap(firstCell[1], firstCell[2]);
-  std::swap(endCell[1], endCell[2]);
-  for (float* triple : {boxMin, boxMax, cellSize}) std::swap(triple[1], triple[2]);
-}
-
-static OpenVdbGridInfo::Geometry makeGeometry(openvdb::math::Transform const& transform, CoordBBox const& cells) {
+OpenVdbGridInfo::Geometry makeGeometry(openvdb::math::Transform const& transform, CoordBBox const& cells) {
   OpenVdbGridInfo::Geometry geometry;
   if (cells.empty()) return geometry;
   BoundingBox<Pos> const box = getBox(transform, cells);
@@ -480,7 +359,18 @@ static OpenVdbGridInfo::Geometry makeGeometry(openvdb::math::Transform const& tr
   return geometry;
 }
 
-Array<OpenVdbGridInfo> getOpenVdbGridsInfo(Io::Path const& path) {
+class OpenVdb final : public VolumeLibrary {
+  SharedPtr<LoadedGrid const> readGrid(Io::Path const&, String const& name) override;
+  Array<OpenVdbGridInfo> getGridsInfo(Io::Path const&) override;
+  void write(Io::Path const&, float voxelSize, int reach,
+             std::function<Testing::VolumeVoxel(Pos const&)> const&) override;
+};
+
+SharedPtr<LoadedGrid const> OpenVdb::readGrid(Io::Path const& path, String const& name) {
+  return readSafely(path, [&](VdbFile& file) { return Nubrix::readGrid(file, name.toUtf8()); });
+}
+
+Array<OpenVdbGridInfo> OpenVdb::getGridsInfo(Io::Path const& path) {
   return readSafely(path, [](VdbFile& file) {
     Stack<OpenVdbGridInfo> infos;
     for (std::string const& name : file.getNames()) {
@@ -505,37 +395,31 @@ Array<OpenVdbGridInfo> getOpenVdbGridsInfo(Io::Path const& path) {
   });
 }
 
-OpenVdbGridInfo::Geometry computeCombinedGridGeometry(ArrayView<OpenVdbGridInfo const> infos) {
-  OpenVdbGridInfo::Geometry sum;
-  for (OpenVdbGridInfo const& info : infos)
-    for (int i = 0; i < 3; ++i) {
-      sum.boxMin[i] = std::min(sum.boxMin[i], info.geometry.boxMin[i]);
-      sum.boxMax[i] = std::max(sum.boxMax[i], info.geometry.boxMax[i]);
-      sum.cellSize[i] = std::min(sum.cellSize[i], info.geometry.cellSize[i]);
-    }
-  for (int i = 0; i < 3; ++i) {
-    float const cells = std::ceil((sum.boxMax[i] - sum.boxMin[i]) / sum.cellSize[i] - 0.01f);
-    if (cells > 0) sum.endCell[i] = int(std::min(cells, 1e9f));
-  }
-  return sum;
+void OpenVdb::write(Io::Path const& path, float voxelSize, int reach,
+                    std::function<Testing::VolumeVoxel(Pos const&)> const& getVoxel) {
+  openvdb::initialize();
+  auto const density = openvdb::FloatGrid::create();
+  auto const velocity = openvdb::Vec3SGrid::create();
+  density->setName("density");
+  velocity->setName("vel");
+  density->setTransform(openvdb::math::Transform::createLinearTransform(voxelSize));
+  velocity->setTransform(openvdb::math::Transform::createLinearTransform(voxelSize));
+  for (int x = -reach; x <= reach; ++x)
+    for (int y = -reach; y <= reach; ++y)
+      for (int z = -reach; z <= reach; ++z) {
+        Testing::VolumeVoxel const voxel = getVoxel(Pos(float(x), float(y), float(z)) * voxelSize);
+        if (voxel.density == 0) continue;
+        density->tree().setValue({x, y, z}, voxel.density);
+        velocity->tree().setValue({x, y, z}, {voxel.velocity.x, voxel.velocity.y, voxel.velocity.z});
+      }
+  openvdb::io::File(path.nativeStr().toUtf8()).write({density, velocity});
 }
 
-OpenVdbFile::OpenVdbFile(Io::Path const& path, ArrayView<String const> gridNames) {
-  for (String const& name : gridNames) {
-    mGrids.push_back(LoadedGrid::load(path, name));
-    if (!mGrids.back()) throw OpenVdbException(path.getFileName() + L": there is no grid \"" + name + L"\"");
-  }
-}
-OpenVdbFile::~OpenVdbFile() = default;
-float OpenVdbFile::getMaxValue(int gridIndex) const { return mGrids[gridIndex]->getLargestValue(); }
-BoundingBox<Pos> OpenVdbFile::getReach(int gridIndex, BoundingBox<Pos> const& box, float earliest, float latest) const {
-  return mGrids[gridIndex]->getReach(box, earliest, latest);
 }
 
-void OpenVdbFile::invalidateCachedGrids(Io::Path const& path) {
-  KnownGrids& all = getKnownGrids();
-  std::lock_guard const guard(all.lock);
-  std::erase_if(all.grids, [&](auto const& entry) { return entry.first.path == path.nativeStr(); });
 }
 
+extern "C" __attribute__((visibility("default"))) Kestal::Nubrix::VolumeLibrary* getVolumeLibrary() {
+  static auto* const library = new Kestal::Nubrix::OpenVdb;  // other threads may use it until the very end
+  return library;
 }
