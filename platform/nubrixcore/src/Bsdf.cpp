@@ -151,6 +151,7 @@ void Bsdf::begin(Dir const& outgoing, Dir const& geometryNormal) {
   mOutgoing = outgoing;
   mNormal = mHorizon = geometryNormal;
   mCount = 0;
+  mGlanced = -1;
 }
 
 Lobe* Bsdf::add(Lobe::Kind kind, BsdfComp component, Rgb const& color, Dir const& normal) {
@@ -192,6 +193,28 @@ void Bsdf::finish() {
   for (int i = 0; i < mCount; ++i) mLobes[i].pick = total > 0 ? mLobes[i].pick / total : 1.f / float(mCount);
 }
 
+void Bsdf::addGlances() {
+  constexpr float LEAST = 1e-4f, MOST = 0.7f;  // of the samples: more of them find the lamps themselves
+  constexpr float WIDEST = 0.1f;               // what wider lobes mirror is found by light samples
+  for (int i = 0; i < mCount; ++i) {
+    Lobe const& lobe = mLobes[i];
+    bool const isSharp = lobe.kind == Lobe::Kind::Glossy && std::max(lobe.alphaX, lobe.alphaY) < WIDEST;
+    if (!isSharp || lobe.pick < LEAST || lobe.pick > MOST) continue;
+    if (mGlanced < 0 || lobe.alphaX < mLobes[mGlanced].alphaX) mGlanced = i;
+  }
+}
+
+Optional<float> Bsdf::getGlance(float choice) const {
+  if (mGlanced < 0) return {};
+  float start = 0;
+  for (int i = 0; i < mGlanced; ++i) start += mLobes[i].pick;
+  float const pick = mLobes[mGlanced].pick;
+  bool const isBefore = choice < start;
+  if (!isBefore && choice < start + pick) return {};
+  float const rest = (isBefore ? choice : choice - pick) / (1 - pick);
+  return start + pick * std::clamp(rest, 0.01f, 0.99f);
+}
+
 Dir Bsdf::getUsableNormal(Dir const& normal) const {
   float seen = dot(mNormal, mOutgoing), least = std::min(0.9f * seen, 0.01f);
   Dir mirrored = reflected(mOutgoing, normal);
@@ -221,7 +244,8 @@ BsdfValue Bsdf::evaluate(Dir const& incoming, bool isFar, Lobe const* drawnFrom)
     if (drawnFrom == &mLobes[i] && !(part.density > 0)) return {};
     Rgb& sum = result.component[int(mLobes[i].component)];
     sum = sum + part.value;
-    result.density += mLobes[i].pick * part.density;
+    result.drawn += mLobes[i].pick * part.density;
+    result.density += (i == mGlanced ? 1 : mLobes[i].pick) * part.density;
   }
   return result;
 }
@@ -240,15 +264,19 @@ BsdfComponents Bsdf::evaluateWide(Dir const& incoming) const {
   return wide;
 }
 
-BsdfSample Bsdf::sample(float choice, Vector2 const& random) const {
-  if (mCount == 0) return {};
-
-  // Choose a lobe; what is left of the random number chooses the component below.
+int Bsdf::choose(float& choice) const {
   int chosen = 0;
   while (chosen < mCount - 1 && choice >= mLobes[chosen].pick) choice -= mLobes[chosen++].pick;
+  choice = std::min(choice / mLobes[chosen].pick, 0.999999f);
+  return chosen;
+}
+
+BsdfSample Bsdf::sample(float choice, Vector2 const& random) const {
+  if (mCount == 0) return {};
+  float rest = choice;  // chooses the component below
+  int const chosen = choose(rest);
   Lobe const& lobe = mLobes[chosen];
   if (lobe.pick <= 0) return {};
-  float rest = std::min(choice / lobe.pick, 0.999999f);
 
   BsdfSample result;
   result.component = lobe.component;
@@ -273,6 +301,7 @@ BsdfSample Bsdf::sample(float choice, Vector2 const& random) const {
 
   if (lobe.isMirror()) {
     result.isMirror = true;
+    if (chosen == mGlanced) result.lightShare = lobe.pick;
     if (lobe.kind == Lobe::Kind::Glossy) {
       if (!isFar) result.weight = getGlossyColor(lobe, dot(lobe.normal, mOutgoing)) * (1 / lobe.pick);
     } else {
@@ -291,7 +320,8 @@ BsdfSample Bsdf::sample(float choice, Vector2 const& random) const {
   BsdfValue value = evaluate(result.direction, isFar, &lobe);
   result.density = value.density;
   if (!(value.density > 0)) return result;
-  result.weight = value.getSum() * (1 / value.density);
+  result.weight = value.getSum() * (1 / value.drawn);
+  result.lightShare = value.drawn / value.density;
 
   // The light belongs to each component by its part of the sum.
   float parts[4], total = 0;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/Optional.h"
 #include "tintora/ShadingTypes.h"
 
 namespace Kestal::Nubrix {
@@ -36,17 +37,19 @@ struct Lobe {
   }
 };
 
-// Response to light from one direction: value x cosine by component, and the density with which sample() draws it.
+// Response to light from one direction: value x cosine by component, and the density with which rays go there.
 struct BsdfValue {
   Rgb component[4];
-  float density = 0;
+  float density = 0;  // with the glance's
+  float drawn = 0;    // without
   Rgb getSum() const { return component[0] + component[1] + component[2] + component[3]; }
   void dropGlossy() { component[int(BsdfComp::reflect)] = component[int(BsdfComp::refract)] = {}; }
 };
 struct BsdfSample {
   Dir direction;
-  Rgb weight;         // value x cosine / density; black: the ray ends
-  float density = 0;  // of all lobes; 0 for a mirror
+  Rgb weight;            // value x cosine / density; black: the ray ends
+  float density = 0;     // of all lobes; 0 for a mirror
+  float lightShare = 1;  // of the light that its ray meets: below 1 where a glance may meet it, too
   BsdfComp component = BsdfComp::diffuse;
   float spread = 0;                  // GGX width of the lobe that drew it; 1 for diffuse light
   bool isMirror = false;             // no light sample can find this direction
@@ -73,6 +76,12 @@ class Bsdf {
   float getBrightness(Dir const& incoming) const;          // mean of all that evaluate() answers, without the density
   BsdfSample sample(float choice, Vector2 const& random) const;
 
+  // Few samples go where a coat mirrors the room, but there they may meet a lamp, and highlights would be noise. So
+  // they get another ray each, a glance, which only looks for light: called before the first question.
+  void addGlances();
+  // The choice that draws the glance which belongs to a sample's choice; none where that goes the same way.
+  Optional<float> getGlance(float choice) const;
+
   // Bends a shading normal so far that the viewer sees its front and mirrored rays leave the surface.
   Dir getUsableNormal(Dir const& normal) const;
 
@@ -89,13 +98,14 @@ class Bsdf {
   Lobe const& getLobe(int i) const { return mLobes[i]; }
 
  private:
+  int choose(float& choice) const;  // a lobe; what is left of the number is good for another choice
   // Black when the lobe that a direction was drawn from does not send light there: behind the surface, for example.
   BsdfValue evaluate(Dir const& incoming, bool isFar, Lobe const* drawnFrom) const;
 
   Dir mOutgoing, mNormal, mHorizon;
   GuideTable const* mGuide = nullptr;
   Rgb mAlbedo;
-  int mCount = 0;
+  int mCount = 0, mGlanced = -1;  // lobes, and the one that gets glances
   bool mOnlyMirrors = false, mHasMirrors = false, mIsShiny = false, mIsOpaque = false;
   union {
     Lobe mLobes[CAPACITY];  // unset until added

@@ -51,7 +51,7 @@ bool PathTracer::step() {
     if (std::exchange(mIsSeenThrough, false)) mAlpha = 1;
     return !isBlack(mThroughput);
   }
-  if (isHit && mScene.atmosphere) {
+  if (isHit && mScene.atmosphere && !mIsGlance) {
     WideRGB passed;
     Rgb haze = wideToLight(mScene.atmosphere->evaluate(mRay.origin, hit.position, passed));
     add(mThroughput * haze, 0, mDepth ? mParts.volumeIndirect : mParts.volumeDirect, mRoughDepth > 1);
@@ -126,7 +126,11 @@ bool PathTracer::shadeSurface(Hit& hit, CompiledMaterial const& material, Option
   if (material.emission) addEmission(hit, point, material, opacity);
   if (opacity <= 0 || (opacity < 1 && mSampler.next() >= opacity)) return passThrough(hit, point, material);
   if (mDepth == 1 && mDensity > 0 && !mStartsInMedium && !mState.elements.isEmpty()) noteBlockedSky(material);
-  if (mSeeksOnlyLights) return false;
+  if (mSeeksOnlyLights) {
+    if (!point.passesStraight) return false;
+    mThroughput = mThroughput * material.getGlassTransmission(point);
+    return !isBlack(mThroughput) && goStraightOn(hit, point, material);
+  }
 
   Bsdf bsdf;
   bsdf.begin(point.outgoing, hit.backside ? -hit.geometryNormal : hit.geometryNormal);
@@ -147,6 +151,7 @@ bool PathTracer::shadeSurface(Hit& hit, CompiledMaterial const& material, Option
   if (material.isCatcher || mCaught) {
     if (Optional<bool> const goesOn = shadeCatcher(vertex, point, material, context)) return *goesOn;
   }
+  if (mayGlance()) bsdf.addGlances();
   Branching const branching = getBranching(bsdf);
   if (branching == Branching::Rough) mRaysOn = getRoughWays();
   gatherLight(vertex, context);
@@ -184,6 +189,7 @@ bool PathTracer::goStraightOn(Hit const& hit, MaterialPoint const& point, Compil
 bool PathTracer::leaveSurface(Departure const& departure, Pos const& numbers) {
   auto const& [hit, point, material, bsdf, vertex] = departure;
   // Choose where the light comes from.
+  if (!mIsGlance) glance(departure, numbers);
   BsdfSample sample = bsdf.sample(numbers.z, {numbers.x, numbers.y});
 
   // Guides and geometry elements describe this surface, or what glass and mirrors show.
@@ -207,7 +213,8 @@ bool PathTracer::leaveSurface(Departure const& departure, Pos const& numbers) {
   bool isDiffuse = sample.component == BsdfComp::diffuse || sample.component == BsdfComp::translucency;
   mSeeksOnlyLights |= mDepth - mVolumeDepth >= mSettings.maxRayDepth;
   mSeeksOnlyLights |= isDiffuse && (!mSettings.indirectLight || (!mSettings.fullIndirectDepth && mIsAfterDiffuse));
-  if (isBlack(sample.weight) || (mSeeksOnlyLights && (sample.isMirror || sample.subsurface))) return false;
+  if (isBlack(sample.weight) || (mSeeksOnlyLights && !mIsGlance && (sample.isMirror || sample.subsurface)))
+    return false;
   if (mDepth == 0 && !mState.elements.isEmpty()) noteFirstShares(bsdf, sample);
   mThroughput = mThroughput * sample.weight;
   if (sample.subsurface) {
@@ -219,6 +226,7 @@ bool PathTracer::leaveSurface(Departure const& departure, Pos const& numbers) {
 
   // Remember what the lights met next have to know.
   mDensity = sample.density * float(std::exchange(mRaysOn, 1));
+  mLightShare = sample.lightShare;
   if (!sample.isMirror) {
     mLightSamples = getLightSamples();
     ++mRoughDepth;

@@ -99,6 +99,8 @@ class PathTracer final : private IPathServices {
   void followBranch(PathTracer& branch, Departure const&, Pos const& numbers);
   void weigh(float share);
   void hideSurfaces();  // another way shows them
+  bool mayGlance() const;
+  void glance(Departure const&, Pos const& numbers);
 
   // Inside of things (PathTracerInside.cpp)
   bool passMedium(float distance);
@@ -195,6 +197,7 @@ class PathTracer final : private IPathServices {
   bool mIsMirrored = false;            // a mirror came after the last rough surface, before any such glass
   bool mAreLampsHidden = false;        // the ray left such a highlight
   bool mSeeksOnlyLights = false;       // the path has ended: its ray counts only the light that it meets
+  bool mIsGlance = false;              // it does so beside a path that goes on
   bool const mBranches;                // near the camera; not for the first picture, which somebody waits for
   bool mIsCaptured = false;            // geometry elements are written
   float mGuideShare = 1;               // of the next surface's normal in what the denoiser knows; 0: it knows enough
@@ -205,7 +208,8 @@ class PathTracer final : private IPathServices {
   Dir mUp;  // there, when it is opaque
   Pos mOrigin;
   OpaqueHandle mReceiver;
-  float mDensity = 0;  // 0: camera or mirror
+  float mDensity = 0;     // 0: camera or mirror
+  float mLightShare = 1;  // of the light met next; glances count the rest
   int mLightSamples = 1;
   bool mStartsInMedium = false;
 

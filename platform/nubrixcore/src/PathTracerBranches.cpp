@@ -70,6 +70,26 @@ void PathTracer::hideSurfaces() {
   mIsCaptured = true;
 }
 
+// Where the camera looks, or a mirror in sight.
+bool PathTracer::mayGlance() const {
+  return mRoughDepth == 0 && mVolumeDepth == 0 && mDepth <= 1 && mDepth < mSettings.maxRayDepth && !mCaught &&
+         !mState.elements.hasRawLight();
+}
+
+// Looks for lamps in the highlight that the path leaves aside.
+void PathTracer::glance(Departure const& departure, Pos const& numbers) {
+  Optional<float> const choice = departure.bsdf.getGlance(numbers.z);
+  if (!choice) return;
+  Sampler const sampler = mSampler;
+  PathTracer branch(*this);
+  branch.mSeeksOnlyLights = branch.mIsGlance = true;
+  branch.mIsSeenThrough = false;  // the path itself tells what the surface covers
+  branch.mAlpha = 0;
+  branch.hideSurfaces();
+  followBranch(branch, departure, {numbers.x, numbers.y, *choice});
+  mSampler = sampler;
+}
+
 void PathTracer::weigh(float share) {
   mThroughput = mThroughput * share;
   mShare *= share;

@@ -26,7 +26,7 @@ bool PathTracer::passMedium(float distance) {
   while (!MediumWalk::isAllSwallowed(passed) && walk.next()) {
     MediumValues const& medium = walk.getValues();
     if (medium.isEmpty()) continue;
-    if (!isBlack(medium.emission))
+    if (!isBlack(medium.emission) && !mIsGlance)
       add(mThroughput * passed * Volumes::getEmission(medium, walk.getLength()) * (1 / getChance(passed)), 0,
           mDepth ? mParts.volumeIndirect : mParts.volumeDirect, mRoughDepth > 0);
 
@@ -144,6 +144,7 @@ bool PathTracer::leaveSubsurface(Hit const& hit, BsdfSample const& sample) {
 // From a place that spreads light widely, as a diffuse surface does.
 void PathTracer::goOnScattered(Vertex const& vertex, Dir const& direction, float density) {
   mDensity = density;
+  mLightShare = 1;
   mOrigin = vertex.position;
   mUp = vertex.getUp();
   mReceiver = vertex.receiver;

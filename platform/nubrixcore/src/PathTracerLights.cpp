@@ -59,7 +59,7 @@ void PathTracer::addEmission(Hit const& hit, MaterialPoint const& point, Compile
   }
   if (weight <= 0) return;
   bool isCaustic = mRoughDepth > 0 && mDensity == 0 && mIsAfterDiffuse;
-  Rgb carried = mThroughput * radiance * weight;
+  Rgb carried = mThroughput * radiance * (weight * mLightShare);
   if (isCaustic && mSettings.causticElements) mParts.caustics = mParts.caustics + carried;
   add(carried, light.groups, getPartOfMetLight(), mRoughDepth > 1);
 }
@@ -70,7 +70,7 @@ void PathTracer::addBackground() {
   for (LightHit const& light : lights) {
     float weight = getWeightOfMetLight(light);
     if (weight <= 0) continue;
-    Rgb carried = mThroughput * light.radiance * weight;
+    Rgb carried = mThroughput * light.radiance * (weight * mLightShare);
     if (mRoughDepth > 0 && mDensity == 0 && mIsAfterDiffuse && mSettings.causticElements)
       mParts.caustics = mParts.caustics + carried;
     add(carried, light.groups, getPartOfMetLight(), mRoughDepth > 1);
@@ -84,7 +84,7 @@ void PathTracer::addBackground() {
 void PathTracer::noteBlockedSky(CompiledMaterial const& material) {
   for (LightHit const& sky : mState.lights.getEvenSkies()) {
     Rgb const passed = material.hasStraightGlass ? getPassage(mRay.origin, mRay.direction, FAR).transmission : Rgb();
-    mParts.blocked = mParts.blocked + mThroughput * sky.radiance * (WHITE - passed);
+    mParts.blocked = mParts.blocked + mThroughput * sky.radiance * (WHITE - passed) * mLightShare;
   }
 }
 
