@@ -1,6 +1,6 @@
 #include "nubrixcore/src/Microfacet.h"
 
-#include <vector>
+#include <atomic>
 
 namespace Kestal::Nubrix::Microfacet {
 namespace {
@@ -26,19 +26,30 @@ struct Place {
   }
 };
 
-struct Tables {
-  std::vector<float> ggx, ggxMeans, fresnel, facets, sheen;
-  Tables()
-      : ggx(COSINES * ALPHAS),
-        ggxMeans(ALPHAS),
-        fresnel(COSINES * ALPHAS * ETAS),
-        facets(COSINES * ALPHAS * ETAS),
-        sheen(COSINES * ALPHAS) {
-    for (int c = 0; c < COSINES; ++c)
-      for (int a = 0; a < ALPHAS; ++a) {
+class Tables {
+ public:
+  // The threads of a render fill them together when they first come here: a small picture would wait longer for one
+  // than it takes itself.
+  static Tables const& get() {
+    if (!sTables.mAreFilled.load(std::memory_order_acquire)) sTables.fill();
+    return sTables;
+  }
+
+  float ggx[COSINES * ALPHAS] = {}, ggxMeans[ALPHAS] = {}, sheen[COSINES * ALPHAS] = {};
+  float fresnel[COSINES * ALPHAS * ETAS] = {}, facets[COSINES * ALPHAS * ETAS] = {};
+
+ private:
+  void fill() {
+    for (int a = mBegun++; a < ALPHAS; a = mBegun++) {
+      for (int c = 0; c < COSINES; ++c) {
         fillGlossy(c, a);
         fillSheen(c, a);
       }
+      if (++mDone < ALPHAS) continue;
+      mAreFilled = true;
+      mAreFilled.notify_all();
+    }
+    mAreFilled.wait(false);
   }
 
   void fillGlossy(int c, int a) {
@@ -80,13 +91,13 @@ struct Tables {
     sheen[c * ALPHAS + a] = sum * 2 * PI / 256;
   }
 
-  static Tables const& get() {
-    static Tables const tables;
-    return tables;
-  }
+  std::atomic<int> mBegun = 0, mDone = 0;
+  std::atomic<bool> mAreFilled = false;
+  static Tables sTables;
 };
+constinit Tables Tables::sTables;
 
-float interpolate(std::vector<float> const& table, Place const& c, Place const& a, int stride = 1, int offset = 0) {
+float interpolate(float const* table, Place const& c, Place const& a, int stride = 1, int offset = 0) {
   auto at = [&](int i, int j) { return table[((c.low + i) * ALPHAS + a.low + j) * stride + offset]; };
   float low = at(0, 0) * (1 - a.part) + at(0, 1) * a.part, high = at(1, 0) * (1 - a.part) + at(1, 1) * a.part;
   return low * (1 - c.part) + high * c.part;
@@ -100,13 +111,13 @@ float getGgxAlbedo(float cosine, float alpha) {
 
 float getMeanGgxAlbedo(float alpha) {
   Place const a(std::sqrt(alpha), ALPHAS);
-  std::vector<float> const& means = Tables::get().ggxMeans;
+  float const* const means = Tables::get().ggxMeans;
   return means[a.low] * (1 - a.part) + means[a.low + 1] * a.part;
 }
 
 namespace {
 
-float findFresnel(std::vector<float> const& table, float cosine, float alpha, float eta) {
+float findFresnel(float const* table, float cosine, float alpha, float eta) {
   if (eta >= 100) return 1;
   if (alpha < 1e-3f) return fresnel(cosine, eta);
   Place c(cosine, COSINES), a(std::sqrt(alpha), ALPHAS);
