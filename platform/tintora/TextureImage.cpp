@@ -169,11 +169,19 @@ void TextureImage::readHalves(ImageReader& reader, Optional<float> gamma) {
   }
   mHalves = std::make_unique_for_overwrite<Texel16[]>(planLevels());
   forEachRow(height, [&](int y) {
+    // Pixels at a panorama's poles are so narrow that a sun may still be too bright for its own: then the next ones
+    // hold the rest.
+    constexpr float MOST_LEFT = 32 * MOST_IN_HALF;
+    float left[4] = {};
     Rgb const* from = &bitmap(0, height - 1 - y);
     for (Texel16 *texel = &mHalves[int64_t(y) * width], *end = texel + width; texel != end; ++texel, ++from) {
       float const values[] = {getLight(from->r) / mFactor, getLight(from->g) / mFactor, getLight(from->b) / mFactor,
                               MapMath::finite(from->a)};
-      for (int c = 0; c < 4; ++c) texel->v[c] = std::clamp(values[c], -MOST_IN_HALF, MOST_IN_HALF);
+      for (int c = 0; c < 4; ++c) {
+        float const value = values[c] + left[c], held = std::clamp(value, -MOST_IN_HALF, MOST_IN_HALF);
+        texel->v[c] = held;
+        left[c] = value - held < MOST_LEFT ? std::max(value - held, 0.f) : 0;
+      }
     }
   });
 }

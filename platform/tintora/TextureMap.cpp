@@ -45,6 +45,15 @@ static float scatter(float u, float v) {
   return float(bits >> 8) * 0x1p-24f;
 }
 
+// Where a panorama is looked up for a place at `v`, between two of its rows. Rows are rings that widen away from the
+// poles: blended as on a flat picture, the sun in the first one would give a twelfth more light than its pixels have.
+static float getPlaceInSky(float v, float rows) {
+  float const row = std::min(v, 1 - v) * rows - 0.5f;
+  if (!(row > 0)) return v;
+  float const ring = std::floor(row), part = row - ring;
+  return v + std::copysign(part * (1 - part) / (4 * (ring + 1) * rows), 0.5f - v);
+}
+
 struct TextureMap::Place {
   float u = 0, v = 0, size = 0;
   Pos pixel;  // how far u and v move across one
@@ -127,6 +136,11 @@ bool TextureMap::locate(IShadeContext const& context, UvMapper::Result const& ma
   if (place.u < 0 || place.u > 1) place.u -= std::floor(place.u);
   if (place.v < 0 || place.v > 1) place.v -= std::floor(place.v);
   place.wrap = {mPrepared.repeatsU, mPrepared.repeatsV};
+  if (context.getHitType() == HitType::Environment) {
+    place.size = narrow;   // a round look at the zenith is only drawn out on the picture
+    place.wrap.v = false;  // zenith and nadir are no neighbours
+    if (mPrepared.interpolation == InterpolationMode::Linear) place.v = getPlaceInSky(place.v, rows);
+  }
 
   if (mPrepared.regionEnabled) {
     Vector2 const start = mPrepared.regionStart, end = mPrepared.regionEnd;

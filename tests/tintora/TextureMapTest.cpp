@@ -152,6 +152,40 @@ TEST_F(TextureMapTest, KeepsLightThatIsTooBrightForHalfFloats) {
   EXPECT_NEAR(look(0.5f, 0.5f).r, 3065504 / 4.f, 3e3f);
 }
 
+// Whoever adds up the pixels of a panorama gets the light that it gives, also where its rows are small rings.
+TEST_F(TextureMapTest, SkiesKeepTheLightOfTheirRows) {
+  static constexpr int ROWS = 64;
+  struct Sky : IImageIterator {
+    int bright = 0;
+    Pixel getSize() const override { return {4, ROWS}; }
+    Rgb get(Pixel place, float& alpha) const override {
+      alpha = 1;
+      return MapMath::grey(place.y == bright ? 1 : 0);
+    }
+    bool hasAlpha() const override { return false; }
+  } sky;
+  map->data.interpolation = TextureMap::InterpolationMode::Linear;
+  context.hitType = HitType::Environment;
+  for (int const row : {0, 1, 2, 30, ROWS - 1}) {
+    sky.bright = row;
+    Io::Path const file(String::fromUtf8(testing::TempDir() + "row" + std::to_string(row) + ".tif"));
+    saveImage(file, sky, false, {}, {32}, TaskProgress());
+    map->data.dataSource = makeEntity<FileDataSource>(file, Optional<StringView>());
+    map->invalidatePreparation();
+    constexpr int STEPS = 6400;
+    double light = 0;
+    for (int i = 0; i < STEPS; ++i) {
+      float const v = (float(i) + 0.5f) / STEPS;
+      context.ray.direction = {std::sin(MapMath::PI * v), std::cos(MapMath::PI * v), 0};
+      context.uvw = {0.5f, v, 0};
+      map->ensurePrepared();
+      light += map->evalColorImpl(context, nullptr).r * std::sin(MapMath::PI * v) / STEPS * MapMath::PI;
+    }
+    auto const getHeight = [](int row) { return std::cos(M_PI * row / ROWS); };
+    EXPECT_NEAR(light / (getHeight(row) - getHeight(row + 1)), 1, 0.01) << row;
+  }
+}
+
 TEST_F(TextureMapTest, RegionIsCutOutOrFilled) {
   map->data.regionEnabled = true;
   map->data.regionStart = Vector2(0.5f, 0.5f);

@@ -146,9 +146,8 @@ void Lights::State::divideFar() {
   // Many skies show only to the camera: samples would find them black.
   if (!(farImportance > 0)) return;
   for (int i = 0; i < count; ++i) farShares[i] = getFarImportance(i) / farImportance;
-  // Behind glass the path bends, and only samples find the sky; those of shadow catchers stand alone.
-  bool const areRaysGood = scene.settings.lightSamplingMode == LightSamplingMode::MIS &&
-                           !scene.geometry.hasTransparentInstances() && scene.catcherInstances.empty();
+  // The samples of shadow catchers stand alone.
+  bool const areRaysGood = scene.settings.lightSamplingMode == LightSamplingMode::MIS && scene.catcherInstances.empty();
   float concentrated = 0;
   for (Environment const& environment : environments)
     concentrated += PI * environment.light->divideSamples(areRaysGood);
@@ -168,7 +167,7 @@ LightSample Lights::sample(Pos const& point, OpaqueHandle const& receiver, Camer
 
   // A far light: a sun or an environment.
   if (numbers.z >= nearShare) {
-    float place = (numbers.z - nearShare) / (1 - nearShare);
+    float place = std::min((numbers.z - nearShare) / (1 - nearShare), 0.999999f);
     int index = 0, count = s.getFarCount();
     while (index < count - 1 && place >= s.farShares[index]) place -= s.farShares[index++];
     float const probability = (1 - nearShare) * s.farShares[index];

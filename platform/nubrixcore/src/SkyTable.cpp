@@ -1,6 +1,7 @@
 #include "nubrixcore/src/SkyTable.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "nubrixcore/src/Microfacet.h"
 #include "nubrixcore/src/RunOnWorkers.h"
@@ -15,8 +16,10 @@ Vector2 getPlace(Dir const& d) {
   float const u = std::atan2(d.z, d.x) / (2 * PI);
   return {u < 0 ? u + 1 : u, std::atan2(std::sqrt(d.x * d.x + d.z * d.z), d.y) / PI};
 }
+// Of a cell, beside one at the horizon: many narrow ones meet at the poles.
+float getNarrowness(float v) { return std::max(std::sin(PI * v), 1e-6f); }
 // Solid angle of the unit square around a place, relative to the square's size.
-float getStretch(float v) { return 2 * PI * PI * std::max(std::sin(PI * v), 1e-4f); }
+float getStretch(float v) { return 2 * PI * PI * getNarrowness(v); }
 
 // Cells of a running sum that are looked at together, without a branch for each; a guide has one place for as many.
 // Behind each sum there is room for as many again.
@@ -81,38 +84,45 @@ std::array<float, 4> SkyTable::Corners::get(int column, int row) const {
 // Looks closer at a cell and at what is bright in it.
 class SkyTable::Divider {
  public:
-  // `least`: light that every direction keeps; `bright`: what a cell must hold to be worth it.
-  Divider(SkyTable const& table, Look const& look, float least, float bright)
-      : mTable(table), mLook(look), mLeast(least), mBright(bright) {}
+  // `least`: light that every direction keeps; `all` light there is.
+  Divider(SkyTable const& table, Look const& look, float least = 0, float all = 0)
+      : mTable(table), mLook(look), mLeast(least), mBright(all * BRIGHT), mMuch(all * MUCH) {}
 
-  // Light x stretch, as look() answers; the cell's new grid, or -1 when it is even.
-  float divide(float column, float row, float size, Parts& parts, int& made) const {
+  // What a cell at the horizon must hold to be worth it, and what one must hold to be a sun.
+  static constexpr float BRIGHT = 3e-5f, MUCH = 0.003f;
+
+  // Light x stretch, as look() answers, and gave for the cell; the cell's new grid, or -1 when it is even.
+  float divide(float column, float row, float size, float seen, Parts& parts, int& made) const {
     constexpr int SIDE = Grid::SIDE;
     constexpr float EVEN = 1.1f;
     std::vector<Grid>& grids = parts.grids;
+    // Fine cells are parts of a pixel, whose light changes evenly from corner to corner. Where a single pixel is the
+    // sun, they are divided once more.
+    float const finest = seen * size * size > mMuch ? FINE / SIDE : FINE;
     size /= SIDE;
     made = int(grids.size());
     grids.emplace_back();
     float least = INFINITY, most = 0, total = 0;
     Grid grid;
-    // The finest cells are parts of a pixel, whose light changes evenly from corner to corner.
-    bool const isFinest = size <= FINEST;
+    bool const isFine = size <= FINE;
     Corners corners;
-    if (isFinest) {
+    if (isFine) {
       grid.corners = int(parts.corners.size());
       for (int y = 0; y <= SIDE; ++y)
         for (int x = 0; x <= SIDE; ++x)
           corners.light[y][x] = lookAt(column + float(x) * size, row + float(y) * size, 0);
+      parts.corners.push_back(corners);
     }
     for (int y = 0; y < SIDE; ++y) {
       float sum = 0;
       for (int x = 0; x < SIDE; ++x) {
         float const left = column + float(x) * size, top = row + float(y) * size;
-        float light = isFinest ? corners.getMean(x, y) : look(left, top, size);
+        float light = isFine ? corners.getMean(x, y) : look(left, top, size);
         least = std::min(least, light);
         most = std::max(most, light);
         grid.finer[y][x] = -1;
-        if (!isFinest && light * size * size > mBright) light = divide(left, top, size, parts, grid.finer[y][x]);
+        if (size > finest && light * size * size > mBright * getNarrowness((top + size / 2) / float(mTable.mHeight)))
+          light = divide(left, top, size, light, parts, grid.finer[y][x]);
         grid.columns[y][x] = sum += light;
       }
       for (float& part : grid.columns[y]) part /= sum;
@@ -121,10 +131,10 @@ class SkyTable::Divider {
     for (float& part : grid.rows) part /= total;
     if (most <= least * EVEN && made == int(grids.size()) - 1) {
       grids.pop_back();
+      if (isFine) parts.corners.pop_back();
       made = -1;
     } else {
       grids[made] = grid;
-      if (isFinest) parts.corners.push_back(corners);
     }
     return total / (SIDE * SIDE);
   }
@@ -140,10 +150,10 @@ class SkyTable::Divider {
            getStretch(v);
   }
 
-  static constexpr float FINEST = 1.f / (Grid::SIDE * Grid::SIDE);
+  static constexpr float FINE = 1.f / (Grid::SIDE * Grid::SIDE);
   SkyTable const& mTable;
   Look const& mLook;
-  float mLeast, mBright;
+  float mLeast, mBright, mMuch;
 };
 
 void SkyTable::build(int columns, Look const& look, Scheduler& scheduler, std::atomic<bool> const& cancelled) {
@@ -161,7 +171,7 @@ void SkyTable::build(int columns, Look const& look, Scheduler& scheduler, std::a
 
   // Four looks for each cell.
   runOnWorkers(scheduler, mHeight, 1, [&](int row) {
-    Divider const eye(*this, look, 0, 0);
+    Divider const eye(*this, look);
     for (int column = 0; column < mWidth && !cancelled; ++column)
       for (int i = 0; i < 4; ++i)
         getCell(row, column) +=
@@ -182,8 +192,7 @@ void SkyTable::build(int columns, Look const& look, Scheduler& scheduler, std::a
       getCell(row, column) += least * getStretch((float(row) + 0.5f) / float(mHeight));
 
   // Look closer at the bright ones and around them, where an edge may have fallen between two looks.
-  constexpr float BRIGHT = 3e-5f;                                     // of all light
-  float const bright = mMean > 0 ? float(total * BRIGHT) : INFINITY;  // in a black sky there is nothing to find
+  float const all = mMean > 0 ? float(total) : INFINITY;  // in a black sky there is nothing to find
   struct Divided {
     int row, column, grid = -1;
     Parts parts;
@@ -192,17 +201,20 @@ void SkyTable::build(int columns, Look const& look, Scheduler& scheduler, std::a
   auto const isBright = [&](int row, int column) {
     for (int y = std::max(row - 1, 0); y <= std::min(row + 1, mHeight - 1); ++y)
       for (int x = column - 1; x <= column + 1; ++x)
-        if (getCell(y, (x + mWidth) % mWidth) > bright) return true;
+        if (getCell(y, (x + mWidth) % mWidth) >
+            all * Divider::BRIGHT * getNarrowness((float(y) + 0.5f) / float(mHeight)))
+          return true;
     return false;
   };
   for (int row = 0; row < mHeight; ++row)
     for (int column = 0; column < mWidth; ++column)
       if (isBright(row, column)) divided.push_back({row, column});
-  Divider const eye(*this, look, least, bright);
+  Divider const eye(*this, look, least, all);
   runOnWorkers(scheduler, int(divided.size()), 16, [&](int i) {
     if (cancelled) return;
     Divided& cell = divided[i];
-    getCell(cell.row, cell.column) = eye.divide(float(cell.column), float(cell.row), 1, cell.parts, cell.grid);
+    float& light = getCell(cell.row, cell.column);
+    light = eye.divide(float(cell.column), float(cell.row), 1, light, cell.parts, cell.grid);
   });
   if (cancelled) return;
   for (Divided& cell : divided) {
@@ -218,7 +230,10 @@ void SkyTable::build(int columns, Look const& look, Scheduler& scheduler, std::a
     }
     mParts.corners.insert(mParts.corners.end(), cell.parts.corners.begin(), cell.parts.corners.end());
   }
-  double const sunLight = separateSun(), unit = cellCount * 4 * PI;
+  // The first looks may have seen a sun at the poles far larger than it is.
+  double const unit = cellCount * 4 * PI;
+  if (mMean > 0) mMean = float(std::accumulate(mColumns.begin(), mColumns.end(), 0.0) / unit) - least;
+  double const sunLight = separateSun();
   mSunMean = float(sunLight / unit);
   mConcentrated = float(getConcentratedLight() / unit);
 
@@ -232,7 +247,6 @@ void SkyTable::build(int columns, Look const& look, Scheduler& scheduler, std::a
     closeSums(columns, mWidth, &mColumnGuides[size_t(row) * (mWidth / GROUP)]);
   }
   closeSums(mRows.data(), mHeight, mRowGuide.data());
-  if (mMean > 0) mMean = float((total + sunLight) / unit) - least;
   divideSamples(false);
 }
 
@@ -253,23 +267,22 @@ float SkyTable::getPeak(int grid) const {
 // would meet it: that is most of the noise where it shines. Lamps go with it, and cells that only their edges touch:
 // few samples may be left for the rest, and what is bright there would sparkle. Answers the light of all these.
 double SkyTable::separateSun() {
-  constexpr float SUN = 1000, EDGE = 30;  // times the sky's mean
+  constexpr float EDGE = 30;      // times the sky's mean
+  constexpr float LEAST = 0.05f;  // of all light
   mSunCells.clear();
   mSunSums.clear();
   double sun = 0;
-  bool isFound = false;
   for (int row = 0; row < mHeight; ++row) {
     float const mean = mMean * getStretch((float(row) + 0.5f) / float(mHeight));
     for (int column = 0; column < mWidth; ++column) {
       float const light = mColumns[size_t(row) * (mWidth + GROUP) + column];
       int const cell = row * mWidth + column;
       if (!(mMean > 0) || light * getPeak(mFiner[cell]) <= EDGE * mean) continue;
-      isFound |= light > SUN * mean;
       mSunCells.push_back(cell);
       mSunSums.push_back(float(sun += light));
     }
   }
-  if (!isFound) return 0;
+  if (!(sun > LEAST * mMean * 4 * PI * mWidth * mHeight)) return 0;
   for (float& sum : mSunSums) sum /= float(sun);
   for (int const cell : mSunCells) mColumns[size_t(cell / mWidth) * (mWidth + GROUP) + cell % mWidth] = 0;
   return sun;
@@ -329,7 +342,7 @@ Dir SkyTable::sample(Pos const& numbers, float& density) const {
     v += float(row.index) * size;
     density *= column.width * row.width * (Grid::SIDE * Grid::SIDE);
     finer = grid.finer[row.index][column.index];
-    if (grid.corners >= 0) {
+    if (finer < 0 && grid.corners >= 0) {
       Vector2 part{column.part, row.part};
       density *= drawBetween(mParts.corners[grid.corners].get(column.index, row.index), part);
       column.part = part.x;
@@ -364,7 +377,7 @@ float SkyTable::getDensity(Dir const& direction) const {
     row = std::clamp(int(y), 0, SIDE - 1);
     density *= getShare(grid.columns[row], column) * getShare(grid.rows, row) * (SIDE * SIDE);
     finer = grid.finer[row][column];
-    if (grid.corners >= 0) {
+    if (finer < 0 && grid.corners >= 0) {
       auto const corners = mParts.corners[grid.corners].get(column, row);
       density *= std::lerp(std::lerp(corners[0], corners[1], x - float(column)),
                            std::lerp(corners[2], corners[3], x - float(column)), y - float(row));

@@ -36,7 +36,7 @@ class SkyTable {
     static constexpr int SIDE = 8;
     float rows[SIDE], columns[SIDE][SIDE];
     int finer[SIDE][SIDE];  // the grid of a part that is divided itself, or -1
-    int corners = -1;       // of the finest parts, between which the light changes evenly
+    int corners = -1;       // of fine parts, between which the light changes evenly
   };
   struct Corners {
     float light[Grid::SIDE + 1][Grid::SIDE + 1];

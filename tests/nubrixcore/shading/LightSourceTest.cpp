@@ -224,7 +224,7 @@ TEST_F(LightSourceTest, SunsAreSmoothBesideSkies) {
     auto const first = render(1), second = render(2);
     double noise = 0;
     for (int i = 0; i < 48 * 32; ++i) noise += std::pow(first.data()[i].g - second.data()[i].g, 2) / (48 * 32);
-    EXPECT_LT(std::sqrt(noise), isInPanorama ? 0.055 : 0.03) << isInPanorama;
+    EXPECT_LT(std::sqrt(noise), 0.01) << isInPanorama;
     EXPECT_NEAR(getMean(first).g, 2, 0.01) << isInPanorama;
   }
 }

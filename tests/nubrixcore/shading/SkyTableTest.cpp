@@ -27,17 +27,19 @@ TEST(SkyTableTest, FindsEverySun) {
   struct Case {
     char const* name;
     SunnySky sky;
+    int columns = 512;
   } const cases[] = {{"sun", {{0.48f, 0.64f, 0.6f}, HALF_DEGREE}},
                      {"one pixel", {{0.48f, 0.64f, -0.6f}, PIXEL}},
                      {"as bright as its sky", {{0.48f, 0.64f, 0.6f}, HALF_DEGREE, 1}},
                      {"overhead", {{0, 1, 0}, HALF_DEGREE}},
+                     {"overhead in a coarse table", {{0, 1, 0}, HALF_DEGREE}, 256},
                      {"where the columns begin", {{0.8f, 0.6f, 0}, PIXEL}}};
   Scheduler scheduler(2);
   std::atomic<bool> cancelled = false;
-  for (auto const& [name, sky] : cases) {
+  for (auto const& [name, sky, columns] : cases) {
     SkyTable table;
     table.build(
-        512, [&sky](Dir const& d, float width) { return sky.getLight(d, width); }, scheduler, cancelled);
+        columns, [&sky](Dir const& d, float width) { return sky.getLight(d, width); }, scheduler, cancelled);
     constexpr int PIXELS = 1000, SAMPLES = 16, COUNT = PIXELS * SAMPLES;
     double sum = 0, squares = 0;  // of the pixels, which see the sun alone
     int disagreements = 0;
