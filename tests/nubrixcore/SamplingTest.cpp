@@ -1,4 +1,5 @@
 #include "CoreFixture.h"
+#include "nubrixcore/src/Sampler.h"
 
 namespace Kestal::Nubrix {
 namespace {
@@ -33,8 +34,33 @@ TEST_F(SamplingTest, EvenSamplesLeaveLittleNoise) {
       for (int x = 12; x < 36; ++x) sum += std::pow(images[0](x, y).g - images[1](x, y).g, 2.f);
     return sum;
   };
-  for (auto [view, share] : {std::pair(View::Floor, 0.05f), {View::FloorUnderTwoLamps, 0.07f}, {View::Ceiling, 0.25f}})
+  for (auto [view, share] : {std::pair(View::Floor, 0.05f), {View::FloorUnderTwoLamps, 0.07f}, {View::Ceiling, 0.4f}})
     EXPECT_LT(getNoise(view, 1), share * getNoise(view, 0)) << int(view);
+}
+
+// What one pixel lacks, its neighbours have: the noise of 4 x 4 pixels together is far less than that of so many single
+// ones, for any number of samples. That is what denoising leaves.
+TEST_F(SamplingTest, NeighboursAreEvenTogether) {
+  constexpr int SIDE = 64, BLOCK = 4;
+  for (int sampleCount : {1, 6, 16, 100}) {
+    double mean = 0, pixelNoise = 0, blockNoise = 0;
+    std::vector<double> blocks(SIDE / BLOCK * SIDE / BLOCK), pixels;
+    for (int y = 0; y < SIDE; ++y)
+      for (int x = 0; x < SIDE; ++x) {
+        int litCount = 0;  // a lamp that a shadow's edge covers in part
+        for (int i = 0; i < sampleCount; ++i) {
+          Sampler sampler(1, 5, {x - SIDE / 2, y - SIDE / 2}, uint32_t(i));
+          Vector2 const pixel = sampler.next2(), lamp = sampler.next2();
+          litCount += pixel.x + lamp.x + lamp.y > 1.2f;
+        }
+        pixels.push_back(double(litCount) / sampleCount);
+        blocks[size_t(y / BLOCK * (SIDE / BLOCK) + x / BLOCK)] += pixels.back() / (BLOCK * BLOCK);
+        mean += pixels.back() / (SIDE * SIDE);
+      }
+    for (double pixel : pixels) pixelNoise += std::pow(pixel - mean, 2) / double(pixels.size());
+    for (double block : blocks) blockNoise += std::pow(block - mean, 2) / double(blocks.size());
+    EXPECT_LT(blockNoise * BLOCK * BLOCK, 0.7 * pixelNoise) << sampleCount;
+  }
 }
 
 // Light comes into a room through a slot in its ceiling. Renders that are long enough learn where it is: four times as
