@@ -249,16 +249,15 @@ TEST_F(PictureTest, WrittenPngFilesHoldThePicture) {
     writer->writeRows(part, test.height, &pixels[size_t(part * test.width * test.channels)]);
     writer->finish();
 
-    auto const input = OIIO::ImageInput::open(write("a.png", memory.bytes));
+    OIIO::ImageSpec settings;
+    settings["oiio:UnassociatedAlpha"] = 1;
+    auto const input = OIIO::ImageInput::open(write("a.png", memory.bytes), &settings);
     ASSERT_TRUE(input) << OIIO::geterror();
     OIIO::ImageSpec const& spec = input->spec();
     EXPECT_EQ(spec.get_string_attribute("oiio:ColorSpace"), test.colorSpace);
     EXPECT_EQ(spec.format, test.number == Number::Byte ? OIIO::TypeDesc::UINT8 : OIIO::TypeDesc::UINT16);
     ASSERT_EQ(std::tuple(spec.width, spec.height, spec.nchannels), std::tuple(test.width, test.height, test.channels));
     std::vector<uint16_t> found(expected.size());
-    OIIO::ImageSpec settings, again;
-    settings["oiio:UnassociatedAlpha"] = 1;
-    ASSERT_TRUE(input->open(folder / "a.png", again, settings));
     EXPECT_TRUE(input->read_image(0, 0, 0, test.channels, OIIO::TypeDesc::UINT16, found.data())) << input->geterror();
     EXPECT_EQ(found, expected);
   }
