@@ -102,7 +102,8 @@ void PngWriter::writeHeader() {
     size_t const size = Packer().pack(mHeader.profile.data(), mHeader.profile.size(), profile, all);
     writeChunk("iCCP", all.get(), size);
   } else if (!isLinear) {
-    writeChunk("sRGB", start + 12, 1);
+    constexpr uint8_t EXACT = 3;  // how a printer should show colours that it lacks
+    writeChunk("sRGB", &EXACT, 1);
   }
   std::string const space = "oiio:ColorSpace" + std::string(1, '\0') + mHeader.colorSpace;
   writeChunk("tEXt", reinterpret_cast<uint8_t const*>(space.data()), space.size());
