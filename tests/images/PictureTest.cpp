@@ -207,6 +207,24 @@ TEST_F(PictureTest, OurOwnReadersSeeWhatTheImageLibrarySees) {
   }
 }
 
+// Not every reader looks at all sums, but some refuse a file for the last one.
+bool hasRightSums(Bytes const& png) {
+  size_t at = 8;
+  while (at + 12 <= png.size()) {
+    size_t size = 0;
+    for (size_t i = 0; i < 4; ++i) size = size << 8 | uint8_t(png[at + i]);
+    if (size > png.size() - at - 12) return false;
+    uint32_t sum = ~0u;
+    for (char const byte : png.substr(at + 4, 4 + size)) {
+      sum ^= uint8_t(byte);
+      for (int bit = 0; bit < 8; ++bit) sum = sum >> 1 ^ (sum & 1 ? 0xedb88320 : 0);
+    }
+    if (png.substr(at + 8 + size, 4) != big<4>(~sum)) return false;
+    at += 12 + size;
+  }
+  return at == png.size();
+}
+
 TEST_F(PictureTest, WrittenPngFilesHoldThePicture) {
   struct Case {
     int width, height, channels;
@@ -248,6 +266,7 @@ TEST_F(PictureTest, WrittenPngFilesHoldThePicture) {
     writer->writeRows(0, part, pixels.data());
     writer->writeRows(part, test.height, &pixels[size_t(part * test.width * test.channels)]);
     writer->finish();
+    EXPECT_TRUE(hasRightSums(memory.bytes));
 
     OIIO::ImageSpec settings;
     settings["oiio:UnassociatedAlpha"] = 1;

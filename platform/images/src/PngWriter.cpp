@@ -75,8 +75,12 @@ void PngWriter::writeChunk(char const* name, uint8_t const* bytes, size_t size) 
   storeBig(number, uint32_t(size));
   write(number, 4);
   write(name, 4);
-  if (size > 0) write(bytes, size);
-  storeBig(number, libdeflate_crc32(libdeflate_crc32(0, name, 4), bytes, size));
+  uint32_t sum = libdeflate_crc32(0, name, 4);
+  if (size > 0) {  // without bytes the library would begin a new sum
+    write(bytes, size);
+    sum = libdeflate_crc32(sum, bytes, size);
+  }
+  storeBig(number, sum);
   write(number, 4);
 }
 
