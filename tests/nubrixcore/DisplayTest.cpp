@@ -39,8 +39,13 @@ SharedPtr<DenoisedImages> denoiseAll(FrameStore::Layout const& layout, int mode 
   return denoise(layout, settings, scheduler, isCancelled, [](float) {});
 }
 
-// Of all samples, which say the same.
-Float4 makeGuide(float r, float g, float b) { return {{r, g, b, SampleSums::mix({r, g, b}) / 2}}; }
+// Albedo or normals that all samples agree on.
+void setGuide(FrameStore::Layout& layout, int guide, int pixel, Rgb const& value) {
+  float const weight = (*layout.sums)[pixel].weight > 0 ? (*layout.sums)[pixel].weight : 1;
+  float const odd = SampleSums::mix(value, {pixel % layout.size.x, pixel / layout.size.x}) * weight / 2;
+  (*layout.guides)[pixel + guide * layout.getPixelCount()] = {
+      {value.r * weight, value.g * weight, value.b * weight, odd}};
+}
 
 SharedPtr<PixelPlane<Float4>> denoiseGrey(FrameStore::Layout& layout, int rendered, Function<float()> const& sample,
                                           int mode = 1, float radius = 1) {
@@ -179,8 +184,7 @@ TEST(DenoiseTest, NoSeamsShowWherePartsMeet) {
   std::mt19937 random(1);
   std::uniform_real_distribution<float> draw(0.5f, 1.5f);
   auto const getAlbedo = [](int pixel) { return pixel / SIDE % 4 ? 0.6f : 0.3f; };
-  for (int i = 0; i < layout.getPixelCount(); ++i)
-    (*layout.guides)[i] = makeGuide(getAlbedo(i), getAlbedo(i), getAlbedo(i));
+  for (int i = 0; i < layout.getPixelCount(); ++i) setGuide(layout, 0, i, {getAlbedo(i), getAlbedo(i), getAlbedo(i)});
   int asked = 0;  // twice for each pixel
   auto const whole = denoiseGrey(layout, SIDE, [&] { return draw(random) * getAlbedo(asked++ / 2); });
   DenoisedImages parts;
@@ -233,7 +237,7 @@ TEST(DenoiseTest, KeepsTexturesThatAlbedoKnows) {
   auto const getAlbedo = [](int pixel) { return pixel % 3 ? 0.6f : 0.3f; };
   for (int i = 0; i < layout.getPixelCount(); ++i) {
     float const albedo = getAlbedo(i % SIDE);
-    (*layout.guides)[i] = makeGuide(albedo, albedo, albedo);
+    setGuide(layout, 0, i, {albedo, albedo, albedo});
   }
   std::mt19937 random(1);
   std::uniform_real_distribution<float> draw(0, 2);
@@ -254,8 +258,8 @@ TEST(DenoiseTest, KeepsEdgesThatNormalsKnow) {
   layout.guides = makeSharedPtr<PixelPlane<Float4>>(2 * layout.getPixelCount());
   auto const isLeft = [](int i) { return i % SIDE < SIDE / 2; };
   for (int i = 0; i < layout.getPixelCount(); ++i) {
-    (*layout.guides)[i] = makeGuide(0.5f, 0.5f, 0.5f);
-    (*layout.guides)[i + layout.getPixelCount()] = isLeft(i) ? makeGuide(1, 0, 0) : makeGuide(0, 0, 1);
+    setGuide(layout, 0, i, {0.5f, 0.5f, 0.5f});
+    setGuide(layout, 1, i, isLeft(i) ? Rgb{1, 0, 0} : Rgb{0, 0, 1});
   }
   std::mt19937 random(1);
   std::uniform_real_distribution<float> draw(0, 2);
@@ -344,22 +348,55 @@ TEST(DenoiseTest, KeepsFaintStreaksInTheirPlace) {
   EXPECT_LT(getMean(FIRST - 5), 1.1f);
 }
 
-// Blue ones change the brightness little, and reach into the next pixels.
-TEST(DenoiseTest, RemovesColouredFireflies) {
+// Of one sample each, which reaches into the next pixels. Blue ones change the brightness little, white ones look like
+// a mirrored lamp.
+TEST(DenoiseTest, RemovesFireflies) {
   constexpr int SIDE = 48, APART = 12, FIRST = 5;
-  FrameStore::Layout layout({SIDE, SIDE});
-  std::mt19937 random(1);
-  std::uniform_real_distribution<float> draw(0.9f, 1.1f);
-  fillGrey(layout, SIDE, [&] { return draw(random); });
-  for (int i = 0; i < layout.getPixelCount(); ++i) {
-    auto const isHit = [](int place) { return place % APART == FIRST || place % APART == FIRST + 1; };
-    if (!isHit(i % SIDE) || !isHit(i / SIDE)) continue;
-    constexpr Rgb BLUE{0, 0, 5};
-    (*layout.beauty)[i][2] += BLUE.b;
-    (*layout.sums)[i].oddLuminance += getLuminance(BLUE);
+  for (Rgb const& firefly : {Rgb{0, 0, 5}, Rgb{100, 100, 100}}) {
+    FrameStore::Layout layout({SIDE, SIDE});
+    std::mt19937 random(1);
+    std::uniform_real_distribution<float> draw(0.9f, 1.1f);
+    fillGrey(layout, SIDE, [&] { return draw(random); });
+    for (int i = 0; i < layout.getPixelCount(); ++i) {
+      auto const isHit = [](int place) { return place % APART == FIRST || place % APART == FIRST + 1; };
+      if (!isHit(i % SIDE) || !isHit(i / SIDE)) continue;
+      Float4& beauty = (*layout.beauty)[i];
+      beauty = {{beauty[0] + firefly.r, beauty[1] + firefly.g, beauty[2] + firefly.b, 1}};
+      (*layout.sums)[i].oddLuminance += getLuminance(firefly);
+    }
+    auto const denoised = denoiseAll(layout, 1, 1, true)->beauty;
+    for (int i = 0; i < layout.getPixelCount(); ++i)
+      ASSERT_LT((*denoised)[i][2], 1.6f) << firefly.r << ": " << i % SIDE << ' ' << i / SIDE;
   }
-  auto const denoised = denoiseAll(layout, 1, 1, true)->beauty;
-  for (int i = 0; i < layout.getPixelCount(); ++i) ASSERT_LT((*denoised)[i][2], 1.6f) << i % SIDE << ' ' << i / SIDE;
+}
+
+// Each sample sees one of two layers. Here the normal is another in every pixel.
+TEST(DenoiseTest, SmoothsLayersOfRoundThings) {
+  constexpr int SIDE = 48, SAMPLES = 16;
+  FrameStore::Layout layout({SIDE, SIDE});
+  layout.guides = makeSharedPtr<PixelPlane<Float4>>(2 * layout.getPixelCount());
+  std::mt19937 random(1);
+  double error = 0, noise = 0;
+  for (int i = 0; i < layout.getPixelCount(); ++i) {
+    Float4 &beauty = (*layout.beauty)[i], &albedo = (*layout.guides)[i];
+    SampleSums& sums = (*layout.sums)[i];
+    for (int sample = 0; sample < SAMPLES; ++sample) {
+      Rgb const layer = random() % 2 ? Rgb{0.8f, 0.4f, 0.3f} : Rgb{0.2f, 0.2f, 0.5f};
+      bool const isOdd = sample % 2;
+      beauty = {{beauty[0] + layer.r, beauty[1] + layer.g, beauty[2] + layer.b, beauty[3] + 1}};
+      albedo = {
+          {beauty[0], beauty[1], beauty[2], albedo[3] + (isOdd ? SampleSums::mix(layer, {i % SIDE, i / SIDE}) : 0)}};
+      sums.add({1, 1, isOdd ? getLuminance(layer) : 0, isOdd ? 1.f : 0.f});
+    }
+    float const angle = float(i % SIDE) / 20;
+    setGuide(layout, 1, i, {std::sin(angle), 0, std::cos(angle)});
+  }
+  auto const denoised = denoiseAll(layout)->beauty;
+  for (int i = 0; i < layout.getPixelCount(); ++i) {
+    error += std::pow((*denoised)[i][0] - 0.5, 2);
+    noise += std::pow((*layout.beauty)[i][0] / SAMPLES - 0.5, 2);
+  }
+  EXPECT_LT(error, 0.1 * noise);
 }
 
 // All of them at once, with what was found out for the picture: fireflies and small lamps, too.

@@ -242,7 +242,8 @@ TEST(DumpFile, OfAFormerVersionKeepsWhatTheDenoiserKnows) {
     SampleSums const& sums = (*layout.sums)[i];
     Float4 const& albedo = (*layout.guides)[i];
     EXPECT_GT(albedo[0], 0.05f * sums.weight);
-    EXPECT_NEAR(albedo[3], SampleSums::mix({albedo[0], albedo[1], albedo[2]}) * sums.oddWeight / sums.weight, 1e-4f);
+    float const mix = SampleSums::mix({albedo[0], albedo[1], albedo[2]}, {i % layout.size.x, i / layout.size.x});
+    EXPECT_NEAR(albedo[3], mix * sums.oddWeight / sums.weight, 1e-4f);
   }
 }
 

@@ -33,8 +33,13 @@ struct SampleSums {
     oddLuminance += o.oddLuminance;
     oddWeight += o.oddWeight;
   }
-  // One number that changes with each of three: what the odd samples know of a guide.
-  static float mix(Rgb const& values) { return 0.48f * values.r + 0.6f * values.g + 0.64f * values.b; }
+  // One number of three: what the odd samples know of a guide. The signs are others in each of four pixels, so that
+  // together they show a change of whatever kind, and as large as it is.
+  static float mix(Rgb const& values, Pixel pixel) {
+    bool const isOddColumn = pixel.x % 2, isOddRow = pixel.y % 2;
+    return (isOddRow ? -values.r : values.r) + (isOddColumn ? -values.g : values.g) +
+           (isOddRow != isOddColumn ? -values.b : values.b);
+  }
 };
 
 // The samples of one pass over one tile, filled by one worker.

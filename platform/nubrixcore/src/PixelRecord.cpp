@@ -167,8 +167,11 @@ bool PixelRecord::addPixels(FrameStore::Layout& layout, int64_t first, int count
   for (int guide = 0; hasGuides && layout.guides && guide < 2; ++guide)
     for (int const* i = known; i != known + knownCount; ++i) {
       Float4 value = getFour(*i, getGuide(guide));
-      if (hasFormerGuides)
-        value[3] = SampleSums::mix({value[0], value[1], value[2]}) * get(*i, OddWeight) / get(*i, Weight);
+      if (hasFormerGuides) {
+        int64_t const place = first + *i;
+        Pixel const pixel{int(place % layout.size.x), int(place / layout.size.x)};
+        value[3] = SampleSums::mix({value[0], value[1], value[2]}, pixel) * get(*i, OddWeight) / get(*i, Weight);
+      }
       if (areBelow(value.v, 4, limits[*i]))
         addTo((*layout.guides)[first + *i + guide * layout.getPixelCount()], value.v);
       else

@@ -327,9 +327,10 @@ void RenderLoop::addSample(Worker& worker, SampleResult const& result, Receiver 
       ElementChannel::vote(sum, {{value[0], value[1], value[2], 1}});
   }
   if (samples.guides.empty()) return;
+  Pixel const pixel{i % TileSamples::SIZE, i / TileSamples::SIZE};
   auto const addGuide = [&, weight = weight](Float4& sum, Rgb const& value) {
     sum = {{sum[0] + value.r * weight, sum[1] + value.g * weight, sum[2] + value.b * weight,
-            sum[3] + (isOdd ? SampleSums::mix(value) * weight : 0)}};
+            sum[3] + (isOdd ? SampleSums::mix(value, pixel) * weight : 0)}};
   };
   addGuide(samples.guides[i], result.albedo);
   addGuide(samples.guides[i + TileSamples::PIXELS], {result.normal.x, result.normal.y, result.normal.z});

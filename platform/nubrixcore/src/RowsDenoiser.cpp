@@ -67,7 +67,7 @@ void RowsDenoiser::run(Scheduler& scheduler, std::atomic<bool> const& cancelled,
   });
   forTiles(MARGIN - 6, 1, [&](int x, int y) { smoothGuides(x, y); });
   forRows(MARGIN - 3, [&](int y) { findHighlights(y); });
-  forRows(MARGIN - 4, [&](int y) { keepHighlights(y); });
+  forRows(MARGIN - 5, [&](int y) { keepHighlights(y); });
   forRows(MARGIN - 1, [&](int y) { limitRow(y); });
   forRows(MARGIN - 2, [&](int y) { measureBrightness(y); });
   forRows(MARGIN - 5, [&](int y) { measureRoughness(y); });
@@ -111,21 +111,19 @@ void RowsDenoiser::prepareRow(int y) {
     getRow(ODD_LIGHT, y)[x] = hasHalves ? sums.oddLuminance / sums.oddWeight : all / sums.weight;
     getRow(EVEN_LIGHT, y)[x] = hasHalves ? (all - sums.oddLuminance) / evenWeight : all / sums.weight;
     if (!hasHalves) getRow(NOISE + 1, y)[x] = 1;  // it may be all noise
-    if (mLayout.guides) prepareGuides(x, y, pixel, sums);
+    if (mLayout.guides) prepareGuides(x, y, {fromX, fromY}, sums);
   }
 }
 
-void RowsDenoiser::prepareGuides(int x, int y, int64_t pixel, SampleSums const& sums) {
-  struct Row {
-    int colors, noise;
-    float ofThree;  // one number stands for all three: how far the odd samples are from all tells its noise
-  };
-  for (Row const& row : {Row{ALBEDO, ALBEDO_NOISE, 1.2f}, Row{NORMAL, NORMAL_NOISE, 1.5f}}) {
-    Float4 const& guide = (*mLayout.guides)[pixel];
-    for (int c = 0; c < 3; ++c) getRow(row.colors + c, y)[x] = guide[c] / sums.weight;
-    float const all = SampleSums::mix({guide[0], guide[1], guide[2]}) / sums.weight;
-    getRow(row.noise + 1, y)[x] = sums.oddWeight > 0 ? row.ofThree * square(guide[3] / sums.oddWeight - all) : 0;
-    pixel += mLayout.getPixelCount();
+void RowsDenoiser::prepareGuides(int x, int y, Pixel from, SampleSums const& sums) {
+  int64_t place = int64_t(from.y) * mLayout.size.x + from.x;
+  for (auto const& [colors, noise] : {std::pair{ALBEDO, ALBEDO_NOISE}, {NORMAL, NORMAL_NOISE}}) {
+    Float4 const& guide = (*mLayout.guides)[place];
+    for (int c = 0; c < 3; ++c) getRow(colors + c, y)[x] = guide[c] / sums.weight;
+    // How far the odd samples are from all tells their noise.
+    float const all = SampleSums::mix({guide[0], guide[1], guide[2]}, from) / sums.weight;
+    getRow(noise + 1, y)[x] = sums.oddWeight > 0 ? square(guide[3] / sums.oddWeight - all) : 0;
+    place += mLayout.getPixelCount();
   }
 }
 
@@ -166,24 +164,31 @@ float RowsDenoiser::getLight(int x, int y) const {
   return (getRow(ODD_LIGHT, y)[x] + getRow(EVEN_LIGHT, y)[x]) / 2;
 }
 
-// Fireflies are as bright, but few samples show them. What is left of a lamp at its edge belongs to it.
+// Fireflies are as bright, but a single sample shows them: it may reach into four pixels, but is in one half. What is
+// left of a lamp at its edge belongs to it.
 void RowsDenoiser::keepHighlights(int y) {
   constexpr float BRIGHTER = 2;
   constexpr int FEW_HALVES = 3;
   for (int x = 4 - MARGIN; x < mLayout.size.x + MARGIN - 4; ++x) {
     int count = 0, litHalves = 0;
     float sum = 0;
-    for (int row = y - 1; row <= y + 1; ++row)
-      for (int column = x - 1; column <= x + 1; ++column) {
-        float const around = getRow(HIGHLIGHT, row)[column];
-        if (around == 0) continue;
-        ++count;
-        sum += around;
-        bool const hasHalves = getRow(NOISE + 1, row)[column] == 0;
-        litHalves += getRow(ODD_LIGHT, row)[column] > BRIGHTER * around;
-        litHalves += hasHalves && getRow(EVEN_LIGHT, row)[column] > BRIGHTER * around;
+    bool isLit[2] = {};
+    auto const look = [&](int column, int row, bool isBeside) {
+      float const around = getRow(HIGHLIGHT, row)[column];
+      if (around == 0) return;
+      bool const hasHalves = getRow(NOISE + 1, row)[column] == 0;
+      for (int half = 0; half < 2; ++half) {
+        if (getRow(ODD_LIGHT + half, row)[column] <= BRIGHTER * around) continue;
+        isLit[half] = true;
+        litHalves += isBeside && (half == 0 || hasHalves);
       }
+      count += isBeside;
+      sum += isBeside ? around : 0;
+    };
+    for (int i = 0; i < 9; ++i) look(x + i % 3 - 1, y + i / 3 - 1, true);
     if (litHalves <= FEW_HALVES) continue;
+    for (int i = 0; i < 25 && !(isLit[0] && isLit[1]); ++i) look(x + i % 5 - 2, y + i / 5 - 2, false);
+    if (!isLit[0] || !isLit[1]) continue;
     float const light = getLight(x, y), own = getRow(HIGHLIGHT, y)[x], around = own > 0 ? own : sum / float(count);
     if (light > BRIGHTER * around) getRow(KEPT, y)[x] = 1 - around / light;
   }

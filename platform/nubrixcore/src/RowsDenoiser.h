@@ -22,7 +22,7 @@ class RowsDenoiser {
  private:
   static constexpr int MARGIN = 36, WIDTH = 64, HEIGHT = 24;  // the last two: of the tiles that are smoothed at once
   static constexpr int MOST_REACH = 10, LAST_REACH = 4, MEAN_REACH = 3, STEP = 2;
-  static constexpr float OWN_WEIGHT = 1.2f, LEAST_WEIGHT = 1e-3f;
+  static constexpr float OWN_WEIGHT = 1, LEAST_WEIGHT = 1e-3f;
 
   // What is known of each pixel, in planes. Colours, albedo and normals have three; noise, the variance, has two: of
   // the surroundings, then of the pixel alone.
@@ -60,6 +60,8 @@ class RowsDenoiser {
   using Tile = float[HEIGHT][WIDTH];
   struct Guide {
     int colors, noise;
+    float tolerance;          // for differences, as a share of the noise
+    float smallest = 1e-20f;  // differences that matter
   };
   // Pixels around one that are like it.
   struct Neighbours {
@@ -87,7 +89,7 @@ class RowsDenoiser {
 
   // Before: each for whole rows
   void prepareRow(int y);
-  void prepareGuides(int x, int y, int64_t pixel, SampleSums const&);
+  void prepareGuides(int x, int y, Pixel from, SampleSums const&);
   void findHighlights(int y);
   float getDarkness(int x, int y, int side, float limit) const;
   float getLight(int x, int y) const;
@@ -101,9 +103,7 @@ class RowsDenoiser {
   void averageRow(int from, int reach, int to, int y);
 
   // Smoothing: for tiles (RowsDenoiserTiles.cpp)
-  template<int PATCH, int COUNT>
-  void compare(int left, int top, int dx, int dy, Guide const (&guides)[COUNT], float tolerance, int step,
-               Tile& weights) const;
+  template<int PATCH> void compare(int left, int top, int dx, int dy, Guide const&, int step, Tile& weights) const;
   void weighMeans(int left, int top, int dx, int dy, int half, Tile& weights) const;
   template<int COUNT>
   void addTile(int left, int top, int dx, int dy, int plane, Tile const& weights, Tile& total,

@@ -60,29 +60,25 @@ void RowsDenoiser::Neighbours::find(float const* weights, int reach, int64_t cen
 
 // Weights from 1 to 0: how much the surroundings of a tile's pixels differ from those of the pixels so far away, beyond
 // what their noise explains. In every step-th row.
-template<int PATCH, int COUNT>
-void RowsDenoiser::compare(int left, int top, int dx, int dy, Guide const (&guides)[COUNT], float tolerance, int step,
-                           Tile& weights) const {
+template<int PATCH>
+void RowsDenoiser::compare(int left, int top, int dx, int dy, Guide const& guide, int step, Tile& weights) const {
   constexpr int SIZE = 2 * PATCH + 1, ALL = WIDTH + 2 * PATCH;
-  constexpr float SMALLEST = COUNT > 1 ? 1e-5f : 1e-20f;  // differences of albedo and normals that do not matter
+  auto const [colors, noise, tolerance, smallest] = guide;
   float differences[HEIGHT + 2 * PATCH][ALL];
   for (int row = 0; row < HEIGHT + 2 * PATCH; ++row) {
     int const y = top + row - PATCH, x0 = left - PATCH;
     float* const to = differences[row];
-    for (int guide = 0; guide < COUNT; ++guide) {
-      auto const [colors, noise] = guides[guide];
-      float const* own[3];
-      float const* other[3];
-      for (int c = 0; c < 3; ++c) {
-        own[c] = getRow(colors + c, y) + x0;
-        other[c] = getRow(colors + c, y + dy) + x0 + dx;
-      }
-      float const *const ownNoise = getRow(noise, y) + x0, *const otherNoise = getRow(noise, y + dy) + x0 + dx;
+    float const* own[3];
+    float const* other[3];
+    for (int c = 0; c < 3; ++c) {
+      own[c] = getRow(colors + c, y) + x0;
+      other[c] = getRow(colors + c, y + dy) + x0 + dx;
+    }
+    float const *const ownNoise = getRow(noise, y) + x0, *const otherNoise = getRow(noise, y + dy) + x0 + dx;
 #pragma GCC ivdep
-      for (int x = 0; x < ALL; ++x) {
-        float const a = ownNoise[x], b = otherNoise[x], expected = a + (a < b ? a : b);
-        to[x] = (guide ? to[x] : 0) + (sumSquares(own, other, x) - expected) / (SMALLEST + tolerance * (a + b));
-      }
+    for (int x = 0; x < ALL; ++x) {
+      float const a = ownNoise[x], b = otherNoise[x], expected = a + (a < b ? a : b);
+      to[x] = (sumSquares(own, other, x) - expected) / (smallest + tolerance * (a + b));
     }
   }
   for (int row = 0; row < HEIGHT; row += step) {
@@ -98,7 +94,7 @@ void RowsDenoiser::compare(int left, int top, int dx, int dy, Guide const (&guid
     for (int x = 0; x < WIDTH; ++x) {
       float sum = 0;
       for (int i = 0; i < SIZE; ++i) sum += columns[x + i];
-      float weight = 1 - sum * (0.25f / (SIZE * SIZE * COUNT));
+      float weight = 1 - sum * (0.25f / (SIZE * SIZE));
       weight = weight < 0 ? 0 : weight > 1 ? 1 : weight;
       to[x] = square(square(weight));
     }
@@ -107,7 +103,7 @@ void RowsDenoiser::compare(int left, int top, int dx, int dy, Guide const (&guid
 
 // The same for the mean of larger surroundings: it tells faint light from darkness where single pixels are too noisy.
 void RowsDenoiser::weighMeans(int left, int top, int dx, int dy, int half, Tile& weights) const {
-  constexpr float TOLERANCE = 4, SHARE = 1 / square(2 * MEAN_REACH + 1.f), SMALLEST = 1e-20f;
+  constexpr float TOLERANCE = 8, SHARE = 1 / square(2 * MEAN_REACH + 1.f), SMALLEST = 1e-20f;
   for (int row = 0; row < HEIGHT; row += STEP) {
     int const y = top + row;
     float const *const own = getRow(ODD_MEAN + half, y) + left,
@@ -136,19 +132,23 @@ void RowsDenoiser::addTile(int left, int top, int dx, int dy, int plane, Tile co
   }
 }
 
-// Albedo and normals are noisy themselves where something is blurred.
+// Albedo and normals are noisy themselves where something is blurred, or where samples see one layer or another of a
+// material. Each for itself: the albedo of round things is smoothed as well, whose normals are nowhere alike.
 void RowsDenoiser::smoothGuides(int left, int top) {
   constexpr int REACH = 3;
-  constexpr float TOLERANCE = 1;
-  Tile weights, total = {}, sums[6] = {};
-  for (int dy = -REACH; dy <= REACH; ++dy)
-    for (int dx = -REACH; dx <= REACH; ++dx) {
-      compare<1>(left, top, dx, dy, {{ALBEDO, ALBEDO_NOISE}, {NORMAL, NORMAL_NOISE}}, TOLERANCE, 1, weights);
-      addTile(left, top, dx, dy, ALBEDO, weights, total, sums);
-    }
-  for (int i = 0; i < 6; ++i)
-    for (int row = 0; row < HEIGHT; ++row)
-      for (int x = 0; x < WIDTH; ++x) getRow(SMOOTH_ALBEDO + i, top + row)[left + x] = sums[i][row][x] / total[row][x];
+  constexpr float SMALLEST = 1e-5f;
+  for (auto const& [guide, smooth] : {std::pair{Guide{ALBEDO, ALBEDO_NOISE, 2, SMALLEST}, int(SMOOTH_ALBEDO)},
+                                      {Guide{NORMAL, NORMAL_NOISE, 0.5f, SMALLEST}, int(SMOOTH_NORMAL)}}) {
+    Tile weights, total = {}, sums[3] = {};
+    for (int dy = -REACH; dy <= REACH; ++dy)
+      for (int dx = -REACH; dx <= REACH; ++dx) {
+        compare<1>(left, top, dx, dy, guide, 1, weights);
+        addTile(left, top, dx, dy, guide.colors, weights, total, sums);
+      }
+    for (int c = 0; c < 3; ++c)
+      for (int row = 0; row < HEIGHT; ++row)
+        for (int x = 0; x < WIDTH; ++x) getRow(smooth + c, top + row)[left + x] = sums[c][row][x] / total[row][x];
+  }
 }
 
 void RowsDenoiser::explainTile(int left, int top) {
@@ -160,7 +160,7 @@ void RowsDenoiser::explainTile(int left, int top) {
     for (int i = 0; i < count; ++i) {
       Tile tile;
       int const dx = i % size - mReach, dy = i / size - mReach;
-      compare<3>(left, top, dx, dy, {{half ? EVEN : ODD, NOISE}}, TOLERANCE, STEP, tile);
+      compare<3>(left, top, dx, dy, {half ? EVEN : ODD, NOISE, TOLERANCE}, STEP, tile);
       weighMeans(left, top, dx, dy, half, tile);
       float* to = &weights[size_t(i)];
       for (int row = 0; row < HEIGHT; row += STEP)
@@ -175,7 +175,7 @@ void RowsDenoiser::explainTile(int left, int top) {
 
 // The light around a pixel as a sum of its causes, by least squares.
 void RowsDenoiser::explain(int x, int y, int half, float const* weights) {
-  constexpr float ALBEDO_MATTERS = 7.5f, NORMAL_MATTERS = 1.25f;
+  constexpr float ALBEDO_MATTERS = 7.5f, NORMAL_MATTERS = 10;
   constexpr Four MATTERS{ALBEDO_MATTERS, NORMAL_MATTERS, NORMAL_MATTERS, NORMAL_MATTERS};
   Known const& centre = mKnown[getPlace(x, y)];
   if (centre.isRendered == 0) return;
@@ -211,9 +211,8 @@ void RowsDenoiser::explain(int x, int y, int half, float const* weights) {
   neighbours.count = count;
 
   // Causes that are noisy themselves explain less than they seem to.
-  constexpr float NOISE_MATTERS = 30, SMALLEST = 1e-6f;
-  float const albedoNoise = NOISE_MATTERS * getRow(ALBEDO_NOISE, y)[x],
-              normalNoise = NOISE_MATTERS * getRow(NORMAL_NOISE, y)[x];
+  constexpr float SMALLEST = 1e-6f;
+  float const albedoNoise = 3 * getRow(ALBEDO_NOISE, y)[x], normalNoise = 30 * getRow(NORMAL_NOISE, y)[x];
   constexpr int ONE = 2;  // its place beside the last causes
   Causes causes;
   causes.scale = 1 / placeSum[ONE];
@@ -337,7 +336,7 @@ void RowsDenoiser::smoothRest(int left, int top, DenoisedImages& out) const {
   elements.assign(floats * WIDTH * HEIGHT, 0.f);
   for (int dy = -LAST_REACH; dy <= LAST_REACH; ++dy)
     for (int dx = -LAST_REACH; dx <= LAST_REACH; ++dx) {
-      compare<1>(left, top, dx, dy, {{COLOR, NOISE}}, TOLERANCE, 1, weights);
+      compare<1>(left, top, dx, dy, {COLOR, NOISE, TOLERANCE}, 1, weights);
       weighGuides(left, top, dx, dy, weights);
       addTile(left, top, dx, dy, COLOR, weights, total, sums);
       for (int row = 0; row < HEIGHT && floats > 0; ++row) {
