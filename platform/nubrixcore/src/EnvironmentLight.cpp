@@ -28,9 +28,8 @@ void EnvironmentLight::buildTable(Scheduler& scheduler, std::atomic<bool> const&
 }
 
 float EnvironmentLight::divideSamples(bool areRaysGood) {
-  if (!mColor.map) return mMean;
-  mTable.divideSamples(areRaysGood);
-  return areRaysGood ? mTable.getConcentrated() : mMean;
+  if (mColor.map) mTable.divideSamples(areRaysGood);
+  return !areRaysGood ? INFINITY : mColor.map ? mTable.getUnevenness() : 0;
 }
 
 bool EnvironmentLight::shows(ColorOrMap const& color, Scheduler& scheduler) {

@@ -18,7 +18,7 @@ class EnvironmentLight {
 
   float getMeanRadiance() const { return mMean; }
   // Divides the samples between a sun and the rest, by whether rays that go on from surfaces find the sky as well.
-  // Answers the part of the mean radiance that needs samples.
+  // Answers how uneven the sky is to those.
   float divideSamples(bool areRaysGood);
   Rgb getRadiance(CameraSample const&, Ray const&, RayType, int depth, Sampler&) const;
   Dir sample(Pos const& numbers, float& density) const;  // per solid angle

@@ -140,21 +140,35 @@ bool Lights::hasSampledLights() const { return mState->near.hasSampled() || mSta
 // ---- choosing ----
 
 void Lights::State::divideFar() {
-  int const count = getFarCount();
-  farShares.assign(count, 0);
-  for (int i = 0; i < count; ++i) farImportance += getFarImportance(i);
+  farShares.assign(getFarCount(), 0);
+  int const sunCount = int(suns.size()), skyCount = int(environments.size());
+  auto const getSum = [this](int first, int count) {
+    float sum = 0;
+    for (int i = first; i < first + count; ++i) sum += getFarImportance(i);
+    return sum;
+  };
+  float const sunlight = getSum(0, sunCount), skylight = getSum(sunCount, skyCount);
   // Many skies show only to the camera: samples would find them black.
+  farImportance = sunlight + skylight;
   if (!(farImportance > 0)) return;
-  for (int i = 0; i < count; ++i) farShares[i] = getFarImportance(i) / farImportance;
-  // The samples of shadow catchers stand alone.
+
+  // Between suns and skies. The samples of shadow catchers stand alone.
   bool const areRaysGood = scene.settings.lightSamplingMode == LightSamplingMode::MIS && scene.catcherInstances.empty();
-  float concentrated = 0;
-  for (Environment const& environment : environments)
-    concentrated += PI * environment.light->divideSamples(areRaysGood);
-  if (count != 2) return;
-  farShares[0] = suns.size() == 1 ? getSunShare(getFarImportance(0), getFarImportance(1), concentrated)
-                                  : getEvenShare(farShares[0], farShares[1], true);
-  farShares[1] = 1 - farShares[0];
+  float uneven = 0;
+  for (Environment const& environment : environments) uneven += PI * environment.light->divideSamples(areRaysGood);
+  float const sunShare = !(skylight > 0) ? 1 : sunlight > 0 ? getSunShare(sunlight, skylight, uneven) : 0;
+  if (sunShare == 1) farImportance = sunlight;
+
+  // Among each of them
+  auto const divide = [&](int first, int count, float share, float sum) {
+    if (!(sum > 0)) return;
+    for (int i = first; i < first + count; ++i) farShares[i] = share * getFarImportance(i) / sum;
+    if (count != 2) return;
+    farShares[first] = share * getEvenShare(farShares[first], farShares[first + 1], true);
+    farShares[first + 1] = share - farShares[first];
+  };
+  divide(0, sunCount, sunShare, sunlight);
+  divide(sunCount, skyCount, 1 - sunShare, skylight);
 }
 
 LightSample Lights::sample(Pos const& point, OpaqueHandle const& receiver, CameraSample const& camera, float time,

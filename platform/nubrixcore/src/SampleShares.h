@@ -18,11 +18,11 @@ inline float getEvenShare(float left, float right, bool areFew) {
   return !areFew || !(right > 0) ? exact : std::clamp(std::round(exact * 4), 1.f, 3.f) / 4;
 }
 
-// A sun's share beside a sky. Where little of the sky's light is `concentrated`, the rays that go on from surfaces find
-// it better than samples do: all of those are for the sun. A single one that misses it would be most of the noise.
-inline float getSunShare(float sun, float sky, float concentrated) {
-  constexpr float LITTLE = 0.05f;
-  return concentrated < sun * LITTLE ? 1 : getEvenShare(sun, sky, true);
+// A sun's share beside a sky. Where the sky is hardly `uneven`, the rays that go on from surfaces find it better than
+// samples do: all of those are for the sun. A single one that misses it would be most of the noise.
+inline float getSunShare(float sun, float sky, float uneven) {
+  constexpr float LITTLE = 0.3f;
+  return uneven < sun * LITTLE ? 1 : getEvenShare(sun, sky, true);
 }
 
 // A square whose light changes evenly between its corners (0, 0), (1, 0), (0, 1) and (1, 1). Moves two even numbers to

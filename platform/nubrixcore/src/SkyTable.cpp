@@ -105,19 +105,20 @@ class SkyTable::Divider {
     float least = INFINITY, most = 0, total = 0;
     Grid grid;
     bool const isFine = size <= FINE;
+    // At the corners, too, since a pixel may reach into a cell by a corner of its own.
     Corners corners;
+    for (int y = 0; y <= SIDE; ++y)
+      for (int x = 0; x <= SIDE; ++x)
+        corners.light[y][x] = lookAt(column + float(x) * size, row + float(y) * size, isFine ? 0 : size);
     if (isFine) {
       grid.corners = int(parts.corners.size());
-      for (int y = 0; y <= SIDE; ++y)
-        for (int x = 0; x <= SIDE; ++x)
-          corners.light[y][x] = lookAt(column + float(x) * size, row + float(y) * size, 0);
       parts.corners.push_back(corners);
     }
     for (int y = 0; y < SIDE; ++y) {
       float sum = 0;
       for (int x = 0; x < SIDE; ++x) {
         float const left = column + float(x) * size, top = row + float(y) * size;
-        float light = isFine ? corners.getMean(x, y) : look(left, top, size);
+        float light = corners.getMean(x, y);
         least = std::min(least, light);
         most = std::max(most, light);
         grid.finer[y][x] = -1;
@@ -145,7 +146,8 @@ class SkyTable::Divider {
 
  private:
   float lookAt(float x, float y, float width) const {
-    float const v = y / float(mTable.mHeight);
+    constexpr float BESIDE_POLE = 1e-6f;  // the pole itself has no columns
+    float const v = std::clamp(y / float(mTable.mHeight), BESIDE_POLE, 1 - BESIDE_POLE);
     return (mLook(getDirection(x / float(mTable.mWidth), v), width * PI / float(mTable.mHeight)) + mLeast) *
            getStretch(v);
   }
@@ -156,56 +158,94 @@ class SkyTable::Divider {
   float mLeast, mBright, mMuch;
 };
 
+void SkyTable::Cells::clear(int newWidth, int newHeight) {
+  width = newWidth;
+  height = newHeight;
+  columns.assign(size_t(width + GROUP) * height, 0);
+  rows.assign(height + GROUP, 0);
+  columnGuides.resize(size_t(width / GROUP) * height);
+  rowGuide.resize(height / GROUP);
+}
+inline float const* SkyTable::Cells::getRow(int row) const { return &columns[size_t(row) * (width + GROUP)]; }
+float& SkyTable::Cells::getLight(int row, int column) { return columns[size_t(row) * (width + GROUP) + column]; }
+double SkyTable::Cells::getAllLight() const { return std::accumulate(columns.begin(), columns.end(), 0.0); }
+void SkyTable::Cells::close() {
+  double total = 0;
+  for (int row = 0; row < height; ++row) {
+    float* const line = &getLight(row, 0);
+    std::partial_sum(line, line + width, line);
+    total += line[width - 1];
+    rows[row] = float(total);
+    closeSums(line, width, &columnGuides[size_t(row) * (width / GROUP)]);
+  }
+  closeSums(rows.data(), height, rowGuide.data());
+}
+
 void SkyTable::build(int columns, Look const& look, Scheduler& scheduler, std::atomic<bool> const& cancelled) {
   mWidth = columns;
   mHeight = columns / 2;
-  mColumns.assign(size_t(mWidth + GROUP) * mHeight, 0);
-  mRows.assign(mHeight + GROUP, 0);
-  mColumnGuides.resize(size_t(mWidth / GROUP) * mHeight);
-  mRowGuide.resize(mHeight / GROUP);
-  mFiner.assign(size_t(mWidth) * mHeight, -1);
-  mParts = {};
-  auto const getCell = [this](int row, int column) -> float& {
-    return mColumns[size_t(row) * (mWidth + GROUP) + column];
-  };
-
-  // Four looks for each cell.
-  runOnWorkers(scheduler, mHeight, 1, [&](int row) {
-    Divider const eye(*this, look);
-    for (int column = 0; column < mWidth && !cancelled; ++column)
-      for (int i = 0; i < 4; ++i)
-        getCell(row, column) +=
-            eye.look(float(column) + 0.5f * float(i & 1), float(row) + 0.5f * float(i >> 1), 0.5f) / 4;
-  });
+  mSun.clear(mWidth, mHeight);
+  mRest.clear(mWidth, mHeight);
+  lookAround(look, scheduler, cancelled);
   if (cancelled) return;
+  double const unit = double(mWidth) * mHeight * 4 * PI;
+  mMean = float(mRest.getAllLight() / unit);
+  if (!std::isfinite(mMean)) return;
 
   // A little of every direction stays possible, so that no light is ever missed.
   constexpr float LEAST = 0.02f;
-  double total = 0;
-  for (float const cell : mColumns) total += cell;
-  double const cellCount = double(mWidth) * mHeight;
-  mMean = float(total / (cellCount * 4 * PI));
-  if (!std::isfinite(mMean)) return;
   float const least = mMean > 0 ? mMean * LEAST : 1;
   for (int row = 0; row < mHeight; ++row)
     for (int column = 0; column < mWidth; ++column)
-      getCell(row, column) += least * getStretch((float(row) + 0.5f) / float(mHeight));
+      mRest.getLight(row, column) += least * getStretch((float(row) + 0.5f) / float(mHeight));
 
-  // Look closer at the bright ones and around them, where an edge may have fallen between two looks.
-  float const all = mMean > 0 ? float(total) : INFINITY;  // in a black sky there is nothing to find
+  // In a black sky there is nothing to find. A single pixel at the poles seems far larger at first: what is worth a
+  // closer look is known when it has been seen.
+  if (mMean > 0) {
+    double expected;
+    do {
+      expected = mRest.getAllLight();
+      lookCloser(look, least, scheduler, cancelled);
+      if (cancelled) return;
+    } while (mRest.getAllLight() < expected / 2);
+    mMean = float(mRest.getAllLight() / unit) - least;
+    separateSun();
+  }
+  mSunMean = float(mSun.getAllLight() / unit);
+  mUnevenness = float(getUnevenLight() / unit);
+  mSun.close();
+  mRest.close();
+  divideSamples(false);
+}
+
+// Four looks for each cell.
+void SkyTable::lookAround(Look const& look, Scheduler& scheduler, std::atomic<bool> const& cancelled) {
+  Divider const eye(*this, look);
+  runOnWorkers(scheduler, mHeight, 1, [&](int row) {
+    for (int column = 0; column < mWidth && !cancelled; ++column)
+      for (int i = 0; i < 4; ++i)
+        mRest.getLight(row, column) +=
+            eye.look(float(column) + 0.5f * float(i & 1), float(row) + 0.5f * float(i >> 1), 0.5f) / 4;
+  });
+}
+
+// At the bright cells and around them, where an edge may have fallen between two looks.
+void SkyTable::lookCloser(Look const& look, float least, Scheduler& scheduler, std::atomic<bool> const& cancelled) {
+  float const all = float(mRest.getAllLight());
+  auto const isBright = [&](int row, int column) {
+    for (int y = std::max(row - 1, 0); y <= std::min(row + 1, mHeight - 1); ++y)
+      for (int x = column - 1; x <= column + 1; ++x)
+        if (mRest.getLight(y, (x + mWidth) % mWidth) >
+            all * Divider::BRIGHT * getNarrowness((float(y) + 0.5f) / float(mHeight)))
+          return true;
+    return false;
+  };
   struct Divided {
     int row, column, grid = -1;
     Parts parts;
   };
   std::vector<Divided> divided;
-  auto const isBright = [&](int row, int column) {
-    for (int y = std::max(row - 1, 0); y <= std::min(row + 1, mHeight - 1); ++y)
-      for (int x = column - 1; x <= column + 1; ++x)
-        if (getCell(y, (x + mWidth) % mWidth) >
-            all * Divider::BRIGHT * getNarrowness((float(y) + 0.5f) / float(mHeight)))
-          return true;
-    return false;
-  };
+  mFiner.assign(size_t(mWidth) * mHeight, -1);
   for (int row = 0; row < mHeight; ++row)
     for (int column = 0; column < mWidth; ++column)
       if (isBright(row, column)) divided.push_back({row, column});
@@ -213,14 +253,16 @@ void SkyTable::build(int columns, Look const& look, Scheduler& scheduler, std::a
   runOnWorkers(scheduler, int(divided.size()), 16, [&](int i) {
     if (cancelled) return;
     Divided& cell = divided[i];
-    float& light = getCell(cell.row, cell.column);
+    float& light = mRest.getLight(cell.row, cell.column);
     light = eye.divide(float(cell.column), float(cell.row), 1, light, cell.parts, cell.grid);
   });
   if (cancelled) return;
+
+  // The parts of all cells in one place.
+  mParts = {};
   for (Divided& cell : divided) {
-    if (cell.grid < 0) continue;
     int const first = int(mParts.grids.size()), firstCorners = int(mParts.corners.size());
-    mFiner[size_t(cell.row) * mWidth + cell.column] = first + cell.grid;
+    mFiner[size_t(cell.row) * mWidth + cell.column] = cell.grid < 0 ? -1 : first + cell.grid;
     for (Grid& grid : cell.parts.grids) {
       for (auto& row : grid.finer)
         for (int& finer : row)
@@ -230,24 +272,6 @@ void SkyTable::build(int columns, Look const& look, Scheduler& scheduler, std::a
     }
     mParts.corners.insert(mParts.corners.end(), cell.parts.corners.begin(), cell.parts.corners.end());
   }
-  // The first looks may have seen a sun at the poles far larger than it is.
-  double const unit = cellCount * 4 * PI;
-  if (mMean > 0) mMean = float(std::accumulate(mColumns.begin(), mColumns.end(), 0.0) / unit) - least;
-  double const sunLight = separateSun();
-  mSunMean = float(sunLight / unit);
-  mConcentrated = float(getConcentratedLight() / unit);
-
-  // The sums that samples are drawn by.
-  total = 0;
-  for (int row = 0; row < mHeight; ++row) {
-    float* const columns = &getCell(row, 0);
-    for (int column = 1; column < mWidth; ++column) columns[column] += columns[column - 1];
-    total += columns[mWidth - 1];
-    mRows[row] = float(total);
-    closeSums(columns, mWidth, &mColumnGuides[size_t(row) * (mWidth / GROUP)]);
-  }
-  closeSums(mRows.data(), mHeight, mRowGuide.data());
-  divideSamples(false);
 }
 
 // How many times as bright as the whole cell its brightest part is.
@@ -263,77 +287,63 @@ float SkyTable::getPeak(int grid) const {
   return peak;
 }
 
-// Takes a sun's cells out of the table, when there is one. Drawn together with the sky, now more and now fewer samples
+// Takes a sun's cells out of the rest, when there is one. Drawn together with the sky, now more and now fewer samples
 // would meet it: that is most of the noise where it shines. Lamps go with it, and cells that only their edges touch:
-// few samples may be left for the rest, and what is bright there would sparkle. Answers the light of all these.
-double SkyTable::separateSun() {
-  constexpr float EDGE = 30;      // times the sky's mean
-  constexpr float LEAST = 0.05f;  // of all light
-  mSunCells.clear();
-  mSunSums.clear();
-  double sun = 0;
+// no samples may be left for the rest, and what is bright there would sparkle.
+void SkyTable::separateSun() {
+  constexpr float EDGE = 30;       // times the sky's mean
+  constexpr double LEAST = 0.005;  // of all light
   for (int row = 0; row < mHeight; ++row) {
     float const mean = mMean * getStretch((float(row) + 0.5f) / float(mHeight));
     for (int column = 0; column < mWidth; ++column) {
-      float const light = mColumns[size_t(row) * (mWidth + GROUP) + column];
-      int const cell = row * mWidth + column;
-      if (!(mMean > 0) || light * getPeak(mFiner[cell]) <= EDGE * mean) continue;
-      mSunCells.push_back(cell);
-      mSunSums.push_back(float(sun += light));
+      float const light = mRest.getLight(row, column);
+      if (light * getPeak(mFiner[size_t(row) * mWidth + column]) > EDGE * mean) mSun.getLight(row, column) = light;
     }
   }
-  if (!(sun > LEAST * mMean * 4 * PI * mWidth * mHeight)) return 0;
-  for (float& sum : mSunSums) sum /= float(sun);
-  for (int const cell : mSunCells) mColumns[size_t(cell / mWidth) * (mWidth + GROUP) + cell % mWidth] = 0;
-  return sun;
+  if (mSun.getAllLight() < LEAST * mRest.getAllLight()) return mSun.clear(mWidth, mHeight);
+  for (size_t cell = 0; cell < mRest.columns.size(); ++cell)
+    if (mSun.columns[cell] > 0) mRest.columns[cell] = 0;
 }
 
-// Of what is left in the table, the light that samples meet more often than the rays of a matt surface do.
-double SkyTable::getConcentratedLight() const {
+// Rays of a matt surface rarely meet what samples would meet more often than they do: where that is much of the rest,
+// its light comes and goes.
+double SkyTable::getUnevenLight() {
   constexpr double RAYS = 0.3;  // their density
-  double total = 0, result = 0;
-  for (float const light : mColumns) total += light;
+  double const total = mRest.getAllLight();
+  double excess = 0;
   for (int row = 0; row < mHeight; ++row) {
     double const scale = double(mWidth) * mHeight / (total * getStretch((float(row) + 0.5f) / float(mHeight)));
     for (int column = 0; column < mWidth; ++column) {
-      double const light = mColumns[size_t(row) * (mWidth + GROUP) + column], density = light * scale;
-      result += light * density * density / (density * density + RAYS * RAYS);
+      double const light = mRest.getLight(row, column);
+      excess += light * std::max(light * scale / RAYS - 1, 0.0);
     }
   }
-  return result;
+  return std::sqrt(total * excess);
 }
 
 void SkyTable::divideSamples(bool areRaysGood) {
   // By what a surface gets that faces them: of the sun all, of a sky around it a quarter.
   float const sun = 4 * mSunMean, rest = mMean - mSunMean;
-  mSunShare = sun > 0 ? getSunShare(sun, rest, areRaysGood ? mConcentrated : rest) : 0;
+  mSunShare = sun > 0 ? getSunShare(sun, rest, areRaysGood ? mUnevenness : INFINITY) : 0;
 }
 
 // ---- drawing ----
 
+inline float SkyTable::Cells::getShare(int row, int column) const {
+  return Nubrix::getShare(getRow(row), column) * Nubrix::getShare(rows.data(), row);
+}
+
 Dir SkyTable::sample(Pos const& numbers, float& density) const {
-  Cell row, column;
-  int cell;
-  if (numbers.z < mSunShare) {
-    // One number for the cell and a place in it: there are few.
-    int const last = int(mSunSums.size()) - 1;
-    int const found = int(std::upper_bound(mSunSums.begin(), mSunSums.end(), numbers.x) - mSunSums.begin());
-    column = makeCell(mSunSums.data(), std::min(found, last), numbers.x);
-    cell = mSunCells[column.index];
-    density = mSunShare * column.width;
-    column.index = cell % mWidth;
-    row = {cell / mWidth, 1, numbers.y};
-  } else {
-    row = findCell(mRows.data(), mHeight, mRowGuide.data(), numbers.y);
-    column = findCell(&mColumns[size_t(row.index) * (mWidth + GROUP)], mWidth,
-                      &mColumnGuides[size_t(row.index) * (mWidth / GROUP)], numbers.x);
-    cell = row.index * mWidth + column.index;
-    density = (1 - mSunShare) * column.width * row.width;
-  }
+  bool const isSun = numbers.z < mSunShare;
+  Cells const& cells = isSun ? mSun : mRest;
+  Cell row = findCell(cells.rows.data(), mHeight, cells.rowGuide.data(), numbers.y);
+  Cell column =
+      findCell(cells.getRow(row.index), mWidth, &cells.columnGuides[size_t(row.index) * (mWidth / GROUP)], numbers.x);
+  density = (isSun ? mSunShare : 1 - mSunShare) * column.width * row.width;
   density *= float(mWidth) * float(mHeight);
 
   float u = float(column.index), v = float(row.index), size = 1;
-  for (int finer = mFiner[cell]; finer >= 0;) {
+  for (int finer = mFiner[size_t(row.index) * mWidth + column.index]; finer >= 0;) {
     Grid const& grid = mParts.grids[finer];
     row = findCell(grid.rows, row.part);
     column = findCell(grid.columns[row.index], column.part);
@@ -359,16 +369,10 @@ float SkyTable::getDensity(Dir const& direction) const {
   Vector2 const place = getPlace(direction);
   float x = place.x * float(mWidth), y = place.y * float(mHeight);
   int column = std::min(int(x), mWidth - 1), row = std::min(int(y), mHeight - 1);
-  int const cell = row * mWidth + column;
-  float density =
-      (1 - mSunShare) * getShare(&mColumns[size_t(row) * (mWidth + GROUP)], column) * getShare(mRows.data(), row);
-  if (density == 0) {
-    auto const found = std::lower_bound(mSunCells.begin(), mSunCells.end(), cell);
-    if (found == mSunCells.end() || *found != cell) return 0;
-    density = mSunShare * getShare(mSunSums.data(), int(found - mSunCells.begin()));
-  }
+  float density = (1 - mSunShare) * mRest.getShare(row, column) + mSunShare * mSun.getShare(row, column);
+  if (density == 0) return 0;
   density *= float(mWidth) * float(mHeight);
-  for (int finer = mFiner[cell]; finer >= 0;) {
+  for (int finer = mFiner[size_t(row) * mWidth + column]; finer >= 0;) {
     Grid const& grid = mParts.grids[finer];
     constexpr int SIDE = Grid::SIDE;
     x = (x - float(column)) * SIDE;

@@ -20,7 +20,8 @@ class SkyTable {
   void build(int columns, Look const&, Scheduler&, std::atomic<bool> const& cancelled);  // unusable when cancelled
   int getColumnCount() const { return mWidth; }
   float getMean() const { return mMean; }
-  float getConcentrated() const { return mSunMean + mConcentrated; }  // part of the mean that rays rarely find
+  // How uneven the sky is to rays, as light that now comes and now does not: 0 for one that changes softly.
+  float getUnevenness() const { return mSunMean + mUnevenness; }
   // Whether rays that go on from surfaces find the sky, too.
   void divideSamples(bool areRaysGood);
 
@@ -48,20 +49,32 @@ class SkyTable {
     std::vector<Corners> corners;
   };
   class Divider;
+  // The light of each cell, and when that is complete, which cells to draw.
+  struct Cells {
+    int width = 0, height = 0;
+    std::vector<float> columns, rows;              // running sums, each row and the whole from 0 to 1
+    std::vector<uint16_t> columnGuides, rowGuide;  // where to begin the search in them
 
-  double separateSun();
+    void clear(int newWidth, int newHeight);
+    float& getLight(int row, int column);
+    double getAllLight() const;
+    void close();
+    float const* getRow(int row) const;
+    float getShare(int row, int column) const;
+  };
+
+  void lookAround(Look const&, Scheduler&, std::atomic<bool> const& cancelled);
+  void lookCloser(Look const&, float least, Scheduler&, std::atomic<bool> const& cancelled);
+  void separateSun();
   float getPeak(int grid) const;
-  double getConcentratedLight() const;
+  double getUnevenLight();
 
   int mWidth = 0, mHeight = 0;
-  std::vector<float> mColumns, mRows;              // running sums, each row and the whole from 0 to 1
-  std::vector<uint16_t> mColumnGuides, mRowGuide;  // where to begin the search in them
-  std::vector<int> mFiner;                         // by cell: its grid, or -1
+  Cells mSun, mRest;        // no cell has a share in both
+  std::vector<int> mFiner;  // by cell: its grid, or -1
   Parts mParts;
-  float mSunShare = 0;         // of all samples; the sums above are those of the rest
-  std::vector<int> mSunCells;  // in the order of the table
-  std::vector<float> mSunSums;
-  float mMean = 0, mSunMean = 0, mConcentrated = 0;  // of the sky, of its sun, and of what is bright in the rest
+  float mSunShare = 0;                             // of all samples
+  float mMean = 0, mSunMean = 0, mUnevenness = 0;  // of the sky, of its sun, and of the rest
 };
 
 }

@@ -87,6 +87,32 @@ TEST(SkyTableTest, LampsDoNotSparkleBesideTheMoon) {
   EXPECT_LT(sparkling / light, 0.04);
 }
 
+// A pixel of a coarse panorama that was tilted: its faint corners reach into cells that see nothing of it elsewhere.
+TEST(SkyTableTest, CornersOfPixelsDoNotSparkle) {
+  constexpr float PIXEL = 0.0123f, RAYS = 0.3f;
+  Dir const toSun(0.48f, 0.64f, 0.6f), right(0.8f, 0, -0.6f - 0.04f), up(-0.6f, 0.76f, -0.25f);
+  auto const getLight = [&](Dir const& d, float) {
+    float const x = std::abs(dot(d - toSun, right)) / PIXEL, y = std::abs(dot(d - toSun, up)) / PIXEL;
+    bool const isThere = dot(d, toSun) > 0;
+    return 0.2f + (isThere ? std::max(1 - x, 0.f) * std::max(1 - y, 0.f) * float(M_PI) / (PIXEL * PIXEL) : 0);
+  };
+  Scheduler scheduler(2);
+  std::atomic<bool> cancelled = false;
+  SkyTable table;
+  table.build(256, getLight, scheduler, cancelled);
+  table.divideSamples(true);
+  double light = 0, sparkling = 0;
+  constexpr int STEPS = 400;
+  for (int i = 0; i < STEPS * STEPS; ++i) {
+    float const x = float(i % STEPS) / STEPS * 4 - 2, y = float(i / STEPS) / STEPS * 4 - 2;
+    Dir const place = toSun + right * (x * PIXEL) + up * (y * PIXEL), d = place * (1 / getLength(place));
+    float const seen = getLight(d, 0);
+    light += seen;
+    if (seen / (table.getDensity(d) + RAYS) > 10) sparkling += seen;
+  }
+  EXPECT_LT(sparkling / light, 1e-4);
+}
+
 TEST(SkyTableTest, LooksForNothingInEvenSkies) {
   // The rest of the sky shows the second light. What is left of a glow that fades out counts as black.
   constexpr std::pair<float, float> cases[] = {{0, 0}, {1e-42f, 0}, {1, 1}};
