@@ -293,9 +293,12 @@ void PathTracer::captureSurface(Hit const& hit, MaterialPoint const& point, Comp
                                mResult.elements);
 }
 
-// Mirrors and clear glass by what they show, too: textures and edges stay sharp there. The sky is white.
+// Mirrors and clear glass by what they show, too: textures and edges stay sharp there. The sky is white. Normals are
+// those of the relief, as its light follows them.
 void PathTracer::describeForDenoiser(MaterialPoint const& point, Bsdf const& bsdf) {
-  mResult.normal = mResult.normal + point.normal * mGuideShare;
+  Dir normal = bsdf.isEmpty() ? point.normal : Dir{};
+  for (int i = 0; i < bsdf.getLobeCount(); ++i) normal = normal + bsdf.getLobe(i).normal * bsdf.getLobe(i).pick;
+  mResult.normal = mResult.normal + normal * mGuideShare;
   mGuideShare = bsdf.isEmpty() || !bsdf.hasOnlyMirrors() ? 0 : mGuideShare / 2;
   if (mGuideShare > 0) return;
   Rgb const color = mThroughput * (1 / mShare) * (bsdf.isEmpty() ? WHITE : bsdf.getAlbedo());
