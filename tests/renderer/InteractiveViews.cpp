@@ -4,6 +4,7 @@
 
 #include "InteractiveTest.h"
 #include "cinema/BaseDraw.h"
+#include "cinema/HostDialogs.h"
 #include "cinema/HostScript.h"
 #include "nubrixui/WxVfb.h"
 #include "renderer/InteractiveViewport.h"
@@ -202,6 +203,23 @@ TEST_F(InteractiveViews, RendersEndWithTheirDocument) {
       if (!closes) KillDocument(document);
     }
   }
+}
+
+TEST_F(InteractiveViews, ARenderThatIsStoppedBeforeItBeginsLeavesNoStatus) {
+  openSquares();
+  std::atomic<bool> isStopped = false, isLate = false;
+  do {  // the scene may have been prepared before the callback was there
+    isLate = false;
+    ASSERT_TRUE(startInView());
+    auto const callback = Interface::getSession()->addRenderCallback([&](RenderSession& session, float, Phase phase) {
+      if (phase == Phase::ScenePrepared && !isStopped.exchange(true)) session.cancelRender(true);
+      isLate = phase == Phase::Rendering && !isStopped;
+    });
+    ASSERT_TRUE(host->PumpUntil([&] { return isLate || !Interface::getRunningState(); }, LONGEST_WAIT_MS));
+    stop();
+  } while (!isStopped);
+  host->Pump();
+  EXPECT_EQ(GetStatusBar().text, "");
 }
 
 TEST_F(InteractiveViews, DocumentsStayTheUsersOwn) {
