@@ -116,13 +116,18 @@ void RowsDenoiser::prepareRow(int y) {
 }
 
 void RowsDenoiser::prepareGuides(int x, int y, Pixel from, SampleSums const& sums) {
+  struct Row {
+    int colors, noise;
+    float guess;  // of the noise, for the first pass
+  };
   int64_t place = int64_t(from.y) * mLayout.size.x + from.x;
-  for (auto const& [colors, noise] : {std::pair{ALBEDO, ALBEDO_NOISE}, {NORMAL, NORMAL_NOISE}}) {
+  bool const hasHalves = sums.oddWeight > 0 && sums.weight > sums.oddWeight;
+  for (auto const& [colors, noise, guess] : {Row{ALBEDO, ALBEDO_NOISE, 0.003f}, Row{NORMAL, NORMAL_NOISE, 0.03f}}) {
     Float4 const& guide = (*mLayout.guides)[place];
     for (int c = 0; c < 3; ++c) getRow(colors + c, y)[x] = guide[c] / sums.weight;
     // How far the odd samples are from all tells their noise.
     float const all = SampleSums::mix({guide[0], guide[1], guide[2]}, from) / sums.weight;
-    getRow(noise + 1, y)[x] = sums.oddWeight > 0 ? square(guide[3] / sums.oddWeight - all) : 0;
+    getRow(noise + 1, y)[x] = hasHalves ? square(guide[3] / sums.oddWeight - all) : guess;
     place += mLayout.getPixelCount();
   }
 }
@@ -229,7 +234,7 @@ void RowsDenoiser::limitColor(int x, int y, float (&color)[3], float (&lights)[2
 
 // Light that only one half of the samples shows is far brighter than the truth.
 void RowsDenoiser::limitRow(int y) {
-  constexpr float PLACE_SCALE = 0.1f, FIREFLY = 2;
+  constexpr float PLACE_SCALE = 0.1f, FIREFLY = 3;
   for (int x = 2 - MARGIN; x < mLayout.size.x + MARGIN - 2; ++x) {
     Known& known = mKnown[getPlace(x, y)];
     Sum& sum = mSums[getPlace(x, y)];

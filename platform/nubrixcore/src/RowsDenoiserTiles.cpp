@@ -175,8 +175,9 @@ void RowsDenoiser::explainTile(int left, int top) {
 
 // The light around a pixel as a sum of its causes, by least squares.
 void RowsDenoiser::explain(int x, int y, int half, float const* weights) {
-  constexpr float ALBEDO_MATTERS = 7.5f, NORMAL_MATTERS = 10;
-  constexpr Four MATTERS{ALBEDO_MATTERS, NORMAL_MATTERS, NORMAL_MATTERS, NORMAL_MATTERS};
+  float const albedoNoise = getRow(ALBEDO_NOISE, y)[x], normalNoise = getRow(NORMAL_NOISE, y)[x];
+  float const albedoMatters = 7.5f, normalMatters = 10 / (1 + 100 * normalNoise);
+  Four const matters{albedoMatters, normalMatters, normalMatters, normalMatters};
   Known const& centre = mKnown[getPlace(x, y)];
   if (centre.isRendered == 0) return;
   Neighbours neighbours;
@@ -189,7 +190,7 @@ void RowsDenoiser::explain(int x, int y, int half, float const* weights) {
   for (int i = 0; i < neighbours.count; ++i) {
     auto const [at, alike] = neighbours.all[i];
     Known const& other = mKnown[at];
-    Four const a = load(other.causes) - origin, b = load(other.causes + 4) - place, difference = a * a * MATTERS;
+    Four const a = load(other.causes) - origin, b = load(other.causes + 4) - place, difference = a * a * matters;
     float const rest = 1 - (difference[0] + difference[1] + difference[2] + difference[3]);
     float const weight = rest > 0 ? alike * other.isRendered * square(square(rest)) : 0;
     neighbours.all[count] = {at, weight};
@@ -212,7 +213,6 @@ void RowsDenoiser::explain(int x, int y, int half, float const* weights) {
 
   // Causes that are noisy themselves explain less than they seem to.
   constexpr float SMALLEST = 1e-6f;
-  float const albedoNoise = 3 * getRow(ALBEDO_NOISE, y)[x], normalNoise = 30 * getRow(NORMAL_NOISE, y)[x];
   constexpr int ONE = 2;  // its place beside the last causes
   Causes causes;
   causes.scale = 1 / placeSum[ONE];
@@ -224,8 +224,8 @@ void RowsDenoiser::explain(int x, int y, int half, float const* weights) {
       causes.matrix[i][j] = product * causes.scale - causes.means[i] * causes.means[j];
     }
     causes.matrix[i][i] = std::max(causes.matrix[i][i], 0.f) + SMALLEST +
-                          (i == 0  ? albedoNoise
-                           : i < 4 ? normalNoise
+                          (i == 0  ? 3 * albedoNoise
+                           : i < 4 ? 30 * normalNoise
                                    : 0);
     slopes[i][0] = colors[i] * causes.scale - base * causes.means[i];
   }
