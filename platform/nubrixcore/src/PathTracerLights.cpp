@@ -80,12 +80,15 @@ void PathTracer::addBackground() {
     mState.elements.writeBackground(mScene, mCamera, mRay, mSampler, mResult.elements);
 }
 
-// The ray from the first surface has met something, and an even sky is behind it.
+// The ray from the first surface has met something, and the sky is behind it.
 void PathTracer::noteBlockedSky(CompiledMaterial const& material) {
-  for (LightHit const& sky : mState.lights.getEvenSkies()) {
-    Rgb const passed = material.hasStraightGlass ? getPassage(mRay.origin, mRay.direction, FAR).transmission : Rgb();
-    mParts.blocked = mParts.blocked + mThroughput * sky.radiance * (WHITE - passed) * mLightShare;
-  }
+  BackgroundHits lights;
+  mState.lights.getBackground(mOrigin, mUp, mReceiver, mCamera, mRay, mType, mDepth, mSampler, lights);
+  Rgb hidden;
+  for (LightHit const& light : lights) hidden = hidden + light.radiance * getWeightOfMetLight(light);
+  if (isBlack(hidden)) return;
+  Rgb const passed = material.hasStraightGlass ? getPassage(mRay.origin, mRay.direction, FAR).transmission : Rgb();
+  mParts.blocked = mParts.blocked + mThroughput * hidden * (WHITE - passed) * mLightShare;
 }
 
 // ---- light that samples find ----

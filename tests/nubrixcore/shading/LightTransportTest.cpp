@@ -43,7 +43,18 @@ TEST_F(LightTransportTest, PlaneUnderRectangleHasItsIrradiance) {
   EXPECT_NEAR(getMean(read(*core)).g, radiance, radiance * 0.01);
 }
 
-// An even sky has no light samples, but its shadows belong to their pass as well.
+// White, and brighter towards the zenith.
+class SoftSky : public EntityClass<SoftSky, IMap> {
+ public:
+  RgbAlpha evalColorImpl(IShadeContext const& context, MapCache*) const override {
+    return {Rgb(1, 1, 1) * (0.6f + 0.6f * std::max(context.getRay().direction.y, 0.f)), 1};
+  }
+  MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override { return {}; }
+  Dir evalBumpImpl(IShadeContext const&, MapCache*) const override { return {}; }
+  void prepareForRendering() const override {}
+};
+
+// Skies may have no light samples of their own, but their shadows belong to their pass as well.
 TEST_F(LightTransportTest, ShadowsAreWhatIsMissing) {
   auto glass = makeEntity<PhysicalMtlHandle>();
   glass->data.refractionAmount = MaterialMapSlot(1.f);
@@ -53,13 +64,26 @@ TEST_F(LightTransportTest, ShadowsAreWhatIsMissing) {
     char const* name;
     EntityHolder<IMaterialHandle> blocker;
     float least;
-  } const CASES[] = {{"black", makeDiffuse({}), 0.05f}, {"clear glass", glass, 0}};
+    ColorOrMap sky = ColorOrMap(Rgb(1, 1, 1));
+    float sunlight = 0;
+  } const CASES[] = {
+      {"black", makeDiffuse({}), 0.05f},
+      {"clear glass", glass, 0},
+      {"soft sky", makeDiffuse({}), 0.05f, ColorOrMap(EntityHolder<IMap>(makeEntity<SoftSky>()))},
+      {"sun and soft sky", makeDiffuse({}), 0.05f, ColorOrMap(EntityHolder<IMap>(makeEntity<SoftSky>())), 1}};
   for (auto const& test : CASES) {
     core = createCore(4, 4);
     core->getSettings().set(Setting::PassLimit, 1000);
     core->getScene().getCameraData().createPerspective(Pos(6, 3, 0), Pos(1.2f, 0, 0), Dir(0, 1, 0), 0.01f,
                                                        Handedness::Left);
-    core->getScene().setEnvironment(ColorOrMap(Rgb(1, 1, 1)), OpaqueHandle());
+    core->getScene().setEnvironment(test.sky, OpaqueHandle());
+    if (test.sunlight > 0) {
+      Sun sun;
+      sun.colorMode = Sun::ColorMode::constantWhite;
+      sun.dirToSun = Dir(0, 1, 0);
+      sun.colorMultiplier = Rgb(1, 1, 1) * (test.sunlight * float(M_PI) / 121);
+      core->getScene().setSun(sun, OpaqueHandle(&core));
+    }
     add(*core, makeQuad({}, {0, 0, 5}, {5, 0, 0}), makeDiffuse({0.5f, 0.5f, 0.5f}));
     add(*core, makeQuad({0, 1, 0}, {0, 0, 1}, {1, 0, 0}), test.blocker);
     RenderElementData shadows;
@@ -68,7 +92,7 @@ TEST_F(LightTransportTest, ShadowsAreWhatIsMissing) {
     core->render();
     float const lit = getMean(read(*core)).g, shadow = getMean(read(*core, 0)).g;
     EXPECT_GE(shadow, test.least) << test.name;
-    EXPECT_NEAR(lit + shadow, 0.5f, 0.005f) << test.name;
+    EXPECT_NEAR(lit + shadow, 0.5f * (1 + test.sunlight), 0.005f) << test.name;
   }
 }
 
