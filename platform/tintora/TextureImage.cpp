@@ -155,9 +155,9 @@ void TextureImage::readHalves(ImageReader& reader, Optional<float> gamma) {
     if (std::isinf(value)) return std::copysign(MOST_IN_HALF, value);  // too bright for the file's own half floats
     return MapMath::finite(isLinear ? value : toLinear(value, gamma));
   };
+  std::vector<float> brightest(size_t(height), 0.f);  // of each row
   if (isFloat) {
     // The sun of a panorama is far brighter than half floats can be: then they hold a fraction of the light.
-    std::vector<float> brightest(size_t(height), 0.f);
     forEachRow(height, [&](int y) {
       for (int x = 0; x < width; ++x)
         brightest[size_t(y)] = std::max(brightest[size_t(y)], getLight(MapMath::largest(bitmap(x, y))));
@@ -169,18 +169,26 @@ void TextureImage::readHalves(ImageReader& reader, Optional<float> gamma) {
   }
   mHalves = std::make_unique_for_overwrite<Texel16[]>(planLevels());
   forEachRow(height, [&](int y) {
-    // Pixels at a panorama's poles are so narrow that a sun may still be too bright for its own: then the next ones
-    // hold the rest.
-    constexpr float MOST_LEFT = 32 * MOST_IN_HALF;
-    float left[4] = {};
     Rgb const* from = &bitmap(0, height - 1 - y);
-    for (Texel16 *texel = &mHalves[int64_t(y) * width], *end = texel + width; texel != end; ++texel, ++from) {
+    Texel16 *const first = &mHalves[int64_t(y) * width], *const end = first + width;
+    for (Texel16* texel = first; texel != end; ++texel, ++from) {
       float const values[] = {getLight(from->r) / mFactor, getLight(from->g) / mFactor, getLight(from->b) / mFactor,
                               MapMath::finite(from->a)};
-      for (int c = 0; c < 4; ++c) {
-        float const value = values[c] + left[c], held = std::clamp(value, -MOST_IN_HALF, MOST_IN_HALF);
-        texel->v[c] = held;
-        left[c] = value - held < MOST_LEFT ? std::max(value - held, 0.f) : 0;
+      for (int c = 0; c < 4; ++c) texel->v[c] = std::clamp(values[c], -MOST_IN_HALF, MOST_IN_HALF);
+    }
+    if (brightest[size_t(height - 1 - y)] <= MOST_IN_HALF * mFactor) return;
+
+    // Pixels at a panorama's poles are so narrow that a sun may still be too bright for its own: then the next ones
+    // hold the rest. A damaged pixel does not spread.
+    constexpr float MOST_LEFT = 32 * MOST_IN_HALF;
+    from = &bitmap(0, height - 1 - y);
+    for (int c = 0; c < 3; ++c) {
+      float left = 0;
+      for (int x = 0; x < width; ++x) {
+        Rgb const& pixel = from[x];
+        float const light = getLight(c == 0 ? pixel.r : c == 1 ? pixel.g : pixel.b) / mFactor + left;
+        first[x].v[c] = std::clamp(light, -MOST_IN_HALF, MOST_IN_HALF);
+        left = light > MOST_IN_HALF && light < MOST_LEFT ? light - MOST_IN_HALF : 0;
       }
     }
   });
