@@ -200,9 +200,9 @@ void RowsDenoiser::keepHighlights(int y) {
 }
 
 // Coloured fireflies, as of dispersed light, hardly show in the brightness, by which the halves are known. So a single
-// channel that is far brighter than around is limited, unless both halves are equally bright.
+// channel that is far brighter than around is limited, unless the halves differ less than it makes them differ.
 void RowsDenoiser::limitColor(int x, int y, float (&color)[3], float (&lights)[2]) const {
-  constexpr float FIREFLY = 2, DOUBT = 4, LEAST_REST = 0.3f;
+  constexpr float FIREFLY = 2, DOUBT = 2, LEAST_REST = 0.3f;
   constexpr float BRIGHTNESS[] = {0.2126f, 0.7152f, 0.0722f};
   float const light = getLight(x, y), apart = std::abs(lights[0] - lights[1]) / 2;
   if (apart == 0) return;
@@ -224,8 +224,8 @@ void RowsDenoiser::limitColor(int x, int y, float (&color)[3], float (&lights)[2
   if (brightest < 0) return;
 
   float const part = BRIGHTNESS[brightest] * color[brightest];  // of the pixel's brightness
-  float const tooMuch = std::min(part * share, DOUBT * apart / light), rest = 1 - tooMuch;
-  if (rest < LEAST_REST) return;  // then its brightness shows it
+  float const tooMuch = part * share, rest = 1 - tooMuch;
+  if (tooMuch * light > DOUBT * apart || rest < LEAST_REST) return;  // the second: then its brightness shows it
   color[brightest] *= 1 - tooMuch / part;
   for (float& channel : color) channel /= rest;
   float& brighter = lights[lights[0] < lights[1]];
