@@ -258,6 +258,12 @@ bool Lights::getEmitter(Pos const& origin, Dir const& up, OpaqueHandle const& re
   return true;
 }
 
+bool Lights::isAhead(Pos const& origin, Dir const& direction) const {
+  State const& s = *mState;
+  return !s.environments.empty() || s.near.isAhead(origin, direction) ||
+         std::ranges::any_of(s.suns, [&](SunLight const& sun) { return sun.getPlace(direction) <= 1; });
+}
+
 void Lights::getBackground(Pos const& origin, Dir const& up, OpaqueHandle const& receiver, CameraSample const& camera,
                            Ray const& ray, RayType type, int depth, Sampler& sampler, BackgroundHits& hits) const {
   State const& s = *mState;

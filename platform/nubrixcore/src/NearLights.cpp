@@ -45,6 +45,7 @@ void NearLights::update(Scheduler& scheduler, std::atomic<bool> const& cancelled
   if (!isKept) {
     mEmitters.clear();
     mTriangles.clear();
+    mHasMoving = false;
     std::ranges::fill(mFirstEmitters, -1);
     for (int instance : mScene.glowingInstances) {
       if (cancelled) return;
@@ -83,6 +84,7 @@ void NearLights::addEmitters(int index) {
     CompiledMaterial const* seen = instance.materials[id]->forRay[int(RayType::normal)];
     CompiledEmission const* emission = instance.materials[id]->emission;
     if (!emission) continue;
+    mHasMoving |= instance.moves;
     Emitter emitter;
     emitter.instance = index;
     emitter.material = id;
@@ -334,6 +336,15 @@ Rgb NearLights::getRadiance(Emitter const& emitter, Hit const& hit, Dir const& o
   point.context = &context;
   point.cache = &cache;
   return emitter.surface->getEmission(point);
+}
+
+bool NearLights::isAhead(Pos const& origin, Dir const& direction, int node) const {
+  TreeNode const& lights = mTree[node];
+  Dir const way = vectorCast<Dir>(lights.center - origin);
+  float const distance = getLength(way), reach = lights.radius * 1.01f + distance * 1e-5f;  // numbers are rounded
+  bool const isNear = distance <= reach || (dot(way, direction) > 0 && getLength(cross(way, direction)) <= reach);
+  if (!isNear) return false;
+  return lights.left < 0 || isAhead(origin, direction, lights.left) || isAhead(origin, direction, lights.right);
 }
 
 Emitter const* NearLights::find(Hit const& hit) const {

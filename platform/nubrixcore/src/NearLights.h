@@ -70,6 +70,10 @@ class NearLights : public Noncopyable {
              float& density) const;
   Rgb getRadiance(Emitter const&, Hit const&, Dir const& outgoing, CameraSample const&, Sampler&) const;
   Emitter const* find(Hit const&) const;  // null: this surface does not glow
+  // Whether a ray may meet one that is sampled. Most rays cannot, and nothing is traced to know it.
+  bool isAhead(Pos const& origin, Dir const& direction) const {
+    return !mTree.empty() && (mHasMoving || isAhead(origin, direction, 0));
+  }
 
  private:
   struct EmitterTriangle {
@@ -97,13 +101,14 @@ class NearLights : public Noncopyable {
 
   void addEmitters(int instance);
   void addMesh(Emitter&, ObjectView const&, int object);
+  bool isAhead(Pos const& origin, Dir const& direction, int node) const;
   Dir getFacing(Emitter const&) const;  // null: to several sides
   void joinTriangles(Emitter&) const;
   float getMeanRadiance(Emitter const&) const;
   int buildTree(int* first, int* last, uint64_t branches, int depth);
 
   FrozenScene const& mScene;
-  bool mIsComplete = false;
+  bool mIsComplete = false, mHasMoving = false;
   std::vector<Emitter> mEmitters;   // by instance
   std::vector<int> mFirstEmitters;  // by instance; -1: it does not glow
   std::vector<EmitterTriangle> mTriangles;

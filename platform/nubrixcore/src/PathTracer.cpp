@@ -125,7 +125,8 @@ bool PathTracer::shadeSurface(Hit& hit, CompiledMaterial const& material, Option
   }
   if (material.emission) addEmission(hit, point, material, opacity);
   if (opacity <= 0 || (opacity < 1 && mSampler.next() >= opacity)) return passThrough(hit, point, material);
-  if (mDepth == 1 && mDensity > 0 && !mStartsInMedium && !mState.elements.isEmpty()) noteBlockedSky(material);
+  if (mDepth == 1 && mDensity > 0 && !mStartsInMedium && !mIsGlance && !mState.elements.isEmpty())
+    noteBlockedSky(material);
   if (mSeeksOnlyLights) {
     if (!point.passesStraight) return false;
     mThroughput = mThroughput * material.getGlassTransmission(point);
@@ -246,7 +247,7 @@ bool PathTracer::leaveSurface(Departure const& departure, Pos const& numbers) {
                                                   : RayType::normal;
   crossSurface(hit, point, material, sample.direction);
   goOn(hit.getOrigin(sample.direction), sample.direction);
-  return survives();
+  return mIsGlance ? mState.lights.isAhead(mRay.origin, mRay.direction) : survives();
 }
 
 void PathTracer::goOn(Pos const& origin, Dir const& direction) {

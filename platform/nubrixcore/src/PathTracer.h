@@ -135,6 +135,8 @@ class PathTracer final : private IPathServices {
     return std::max(mSettings.lightSamples, 1) * (mState.branches && mState.lights.hasTwoLamps() ? 2 : 1);
   }
   float getWeightOfMetLight(LightHit const&) const;
+  // Glances look for the lights that samples ask for.
+  float getShareOfMetLight(LightHit const& light) const { return light.density > 0 ? mLightShare : !mIsGlance; }
 
   // Light that samples find.
   void gatherLight(Vertex const&, ShadeContext const*);

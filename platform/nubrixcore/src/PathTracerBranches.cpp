@@ -5,13 +5,12 @@ namespace Kestal::Nubrix {
 
 // Several ways only near the camera, and not where its own look is noisy.
 PathTracer::Branching PathTracer::getBranching(Bsdf const& bsdf) const {
-  constexpr int GLASS_DEPTH = 3;       // into a thing, out of it, and once mirrored inside
   constexpr float LEAST_SHARE = 0.3f;  // weaker ways are not worth another
   if (mRoughDepth > 0 || mVolumeDepth > 0 || mCaught || bsdf.isEmpty()) return Branching::None;
   if (!bsdf.hasMirrors()) return mShare > LEAST_SHARE && bsdf.isOpaque() ? Branching::Rough : Branching::None;
   bool const isClearGlass = bsdf.hasOnlyMirrors() && bsdf.getLobeCount() == 2;
   bool const mayBranch = mBranches && !mNotes && !mState.elements.hasRawLight();
-  return isClearGlass && mayBranch && mDepth < GLASS_DEPTH ? Branching::Glass : Branching::None;
+  return isClearGlass && mayBranch ? Branching::Glass : Branching::None;
 }
 
 // Where most noise comes with the light that surfaces send each other, the first rough one asks for it several times.
@@ -35,22 +34,23 @@ bool PathTracer::leaveRough(Departure const& departure) {
   return leaveSurface(departure, mSampler.next3());
 }
 
-// Glass shows what it mirrors and what is behind, each by its share: choosing one of them would be noise. Where it
-// mirrors little, some samples are enough for that.
+// Glass shows what it mirrors and what is behind, each by its share: choosing one of them would be noise. Some samples
+// are enough for the weaker way, fewer of them the less the path itself counts: between half mirrors ways double.
 bool PathTracer::leaveGlass(Departure const& departure) {
   Pos const numbers = mSampler.next3();
   float const first = departure.bsdf.getLobe(0).pick;
   bool const isFirstWeak = first < 0.5f;
   float const least = std::min(first, 1 - first), rest = isFirstWeak ? numbers.z : 1 - numbers.z;
-  constexpr float LEAST_SHARE = 0.01f;  // weaker ways are left to chance
+  constexpr float LEAST_SHARE = 0.002f;  // weaker ways are left to chance
   if (!(least * mShare > LEAST_SHARE)) return leaveSurface(departure, numbers);
 
-  // Coverage must not depend on chance. What is mirrored covers all.
+  // Coverage must not depend on chance, but for the little that weak paths add. What is mirrored covers all.
+  constexpr float LITTLE = 0.4f;
   bool const isCovering = departure.bsdf.getLobe(isFirstWeak ? 0 : 1).component == BsdfComp::reflect &&
                           departure.material.alpha != AlphaInteraction::Ignored;
-  float const frequency = isCovering ? std::sqrt(least * mShare) : 1;
+  float const frequency = isCovering || mShare < LITTLE ? mShare * std::pow(least, 0.15f) : 1;
   float const coverage = mBranchAlpha + least * mShare;
-  bool const showsWeak = rest < least;  // in other layers than light, and to the denoiser
+  bool const showsWeak = rest < std::min(least, frequency);  // in other layers than light, and to the denoiser
   if (rest < frequency) {
     Sampler const sampler = mSampler;
     PathTracer branch(*this);

@@ -54,12 +54,12 @@ void PathTracer::addEmission(Hit const& hit, MaterialPoint const& point, Compile
       radiance = radiance * weight + even * (1 - weight);
       weight = 1;
     }
-  } else if (!mState.elements.isEmpty()) {
+  } else if (!mState.elements.isEmpty() || mLightShare < 1) {
     mState.lights.getEmitter(mRay.origin, Dir(), OpaqueHandle(), mRay.direction, hit, light);
   }
   if (weight <= 0) return;
   bool isCaustic = mRoughDepth > 0 && mDensity == 0 && mIsAfterDiffuse;
-  Rgb carried = mThroughput * radiance * (weight * mLightShare);
+  Rgb carried = mThroughput * radiance * (weight * getShareOfMetLight(light));
   if (isCaustic && mSettings.causticElements) mParts.caustics = mParts.caustics + carried;
   add(carried, light.groups, getPartOfMetLight(), mRoughDepth > 1);
 }
@@ -70,7 +70,7 @@ void PathTracer::addBackground() {
   for (LightHit const& light : lights) {
     float weight = getWeightOfMetLight(light);
     if (weight <= 0) continue;
-    Rgb carried = mThroughput * light.radiance * (weight * mLightShare);
+    Rgb carried = mThroughput * light.radiance * (weight * getShareOfMetLight(light));
     if (mRoughDepth > 0 && mDensity == 0 && mIsAfterDiffuse && mSettings.causticElements)
       mParts.caustics = mParts.caustics + carried;
     add(carried, light.groups, getPartOfMetLight(), mRoughDepth > 1);
@@ -88,7 +88,7 @@ void PathTracer::noteBlockedSky(CompiledMaterial const& material) {
   for (LightHit const& light : lights) hidden = hidden + light.radiance * getWeightOfMetLight(light);
   if (isBlack(hidden)) return;
   Rgb const passed = material.hasStraightGlass ? getPassage(mRay.origin, mRay.direction, FAR).transmission : Rgb();
-  mParts.blocked = mParts.blocked + mThroughput * hidden * (WHITE - passed) * mLightShare;
+  mParts.blocked = mParts.blocked + mThroughput * hidden * (WHITE - passed);
 }
 
 // ---- light that samples find ----
