@@ -8,4 +8,7 @@ namespace Images {
 // the writer. Problem: it cannot be written so.
 std::unique_ptr<Writer> startPicture(std::string const& format, FileHeader const&, Content&);
 
+// Problem: what writes such pictures is missing here. Worth asking before a render that takes hours.
+void checkWriter(std::string const& format, FileHeader const&);
+
 }

@@ -151,6 +151,9 @@ cp "${host%/bin/*}/lib/libimages.so" "${host%/bin/*}/lib/libnubrixcore.so" few
 export LD_LIBRARY_PATH=$PWD/few
 $host --set renderer/2501=1 --render out.png > log 2>&1 || exit 10
 $host --set renderer/2501=1 --render out.exr >> log 2>&1
+result=$?
+[ $(grep -c ^Rendering log) = 1 ] || exit 11  # the second would be lost
+exit $result
 )"),
             4)
       << said;

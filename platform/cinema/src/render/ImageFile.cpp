@@ -10,6 +10,7 @@
 #include "cinema/HostInfo.h"
 #include "cinema/HyperFile.h"
 #include "cinema/Memory.h"
+#include "cinema/Problems.h"
 #include "cinema/Registration.h"
 #include "cinema/src/render/BitmapContent.h"
 #include "cinema/src/render/ParallelFor.h"
@@ -330,5 +331,20 @@ Bool WriteImageFile(const Filename& file, const ImageFormat& format, const BaseB
   return false;
 } catch (const Images::Problem& problem) {
   error = problem.what();
+  return false;
+}
+
+Bool CanWriteImages(Int32 id, Int32 width, Int32 height) try {
+  const ImageFormat* const format = FindImageFormat(id);
+  if (!format) return true;  // a plug-in's
+  Images::FileHeader largest;
+  largest.width = width;
+  largest.height = height;
+  largest.number = Number::Short;
+  largest.channels.resize(4);
+  Images::checkWriter(format->suffix, largest);
+  return true;
+} catch (const Images::Problem& problem) {
+  GePrintError(String("Pictures cannot be saved: ") + problem.what());
   return false;
 }

@@ -29,6 +29,9 @@ Bool ReadImageSize(const Filename& file, Int32& width, Int32& height);
 Bool WriteImageFile(const Filename& file, const ImageFormat& format, const BaseBitmap& bitmap,
                     const BaseContainer* settings, SAVEBIT flags, String& error);  // settings: SaverSetting, or null
 
+// Before a render: can its picture be saved in this format at all? A reason is printed on the console.
+Bool CanWriteImages(Int32 format, Int32 width, Int32 height);
+
 // Any registered saver; a failure is printed on the console.
 Int32 SaveBitmap(const BaseBitmap& bitmap, const Filename& file, Int32 format, const BaseContainer* settings,
                  SAVEBIT flags);

@@ -20,6 +20,7 @@ struct OutputIds {
 };
 constexpr OutputIds Regular{5076, 5041, 5033, 5077}, Passes{5200, 5206, 5203, 5207};
 constexpr Int32 Multipass = 5202, AllLayersInOne = 5201, NameAsSuffix = 5210;
+constexpr Int32 Width = 5008, Height = 5009;
 constexpr Int32 Alpha = 5036, StraightAlpha = 5038, AlphaInOwnFile = 5039;
 
 SAVEBIT DepthFlag(Int32 depth) { return depth == 2 ? SAVEBIT::Bits32 : depth == 1 ? SAVEBIT::Bits16 : SAVEBIT(0); }
@@ -176,7 +177,8 @@ Filename FindUnwritableImage(const BaseContainer& settings, BaseDocument* docume
   for (const OutputIds& ids : {Regular, Passes}) {
     if (!output.Saves(ids)) continue;
     const Filename file = output.MakeName(ids, "", "", "");
-    if (!CanSave(file)) return file;
+    const Int32 format = settings.GetInt32(ids.format);
+    if (!CanSave(file) || !CanWriteImages(format, settings.GetInt32(Width), settings.GetInt32(Height))) return file;
   }
   return {};
 }
