@@ -156,6 +156,45 @@ TEST_F(CoreTest, DenoisingComesCloserToTheCleanImage) {
   EXPECT_EQ(core->getFrameBuffer().getImage(-1, all, 0x51)(0, 0).g, 0);
 }
 
+// Bumps two pixels wide, leaning now to one side, now to the other.
+class Peel : public EntityClass<Peel, IMap> {
+ public:
+  RgbAlpha evalColorImpl(IShadeContext const&, MapCache*) const override { return {}; }
+  MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override { return {}; }
+  Dir evalBumpImpl(IShadeContext const& context, MapCache*) const override {
+    auto const place = context.getWorldPosition();
+    auto const cell = uint32_t(int(std::floor(2 * place.x)) * 31 + int(std::floor(2 * place.z)) * 17);
+    return {(cell * 2654435761u) >> 31 ? 0.2f : -0.2f, 0, 0};
+  }
+  void prepareForRendering() const override {}
+};
+
+TEST_F(CoreTest, DenoisingKeepsRelief) {
+  auto const render = [&](int passes) {
+    auto const target = createCore(96, 64);
+    auto const material = makeEntity<NativeMtlHandle>();
+    material->data.diffuse = MaterialMapSlot(Rgb(0.5f, 0.5f, 0.5f));
+    BumpData relief;
+    relief.map = ColorOrMap(EntityHolder<IMap>(makeEntity<Peel>()));
+    material->data.bump = relief;
+    add(*target, makeQuad({}, {0, 0, 5}, {5, 0, 0}), material);
+    add(*target, makeQuad({4, 3, 0}, {0, 0, 1}, {-1, 1, 0}), makeLight({10, 10, 10}));
+    target->getSettings().set(Setting::PassLimit, passes);
+    target->getSettings().set(Setting::DenoiseMode, 1);
+    target->getSettings().set(Setting::DenoiseAmount, 1.f);
+    target->render();
+    return target->getFrameBuffer().getImage(-1, {{0, 0}, {96, 64}}, passes > 4 ? 0x41 : 0x51);
+  };
+  auto const clean = render(200), denoised = render(4);
+  double error = 0, contrast = 0;
+  for (int y = 20; y < 44; ++y)
+    for (int x = 30; x < 66; ++x) {
+      error += std::pow(denoised(x, y).g - clean(x, y).g, 2);
+      contrast += std::pow(clean(x, y).g - clean(x + 2, y).g, 2);
+    }
+  EXPECT_LT(error, 0.045 * contrast);
+}
+
 // Of a picture whose sides are no multiple of anything.
 TEST(DenoiseTest, ReachesEveryEdge) {
   constexpr int WIDTH = 45, HEIGHT = 31;
