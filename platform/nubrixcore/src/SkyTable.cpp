@@ -218,25 +218,29 @@ void SkyTable::build(int columns, Look const& look, Scheduler& scheduler, std::a
   divideSamples(false);
 }
 
-// Four looks for each cell.
+// A third of a degree apart, so that a sun is seen, whatever draws it.
 void SkyTable::lookAround(Look const& look, Scheduler& scheduler, std::atomic<bool> const& cancelled) {
+  constexpr int ALL_AROUND = 1024;
+  int const side = std::max(ALL_AROUND / mWidth, 1);
+  float const size = 1 / float(side);
   Divider const eye(*this, look);
   runOnWorkers(scheduler, mHeight, 1, [&](int row) {
     for (int column = 0; column < mWidth && !cancelled; ++column)
-      for (int i = 0; i < 4; ++i)
+      for (int i = 0; i < side * side; ++i)
         mRest.getLight(row, column) +=
-            eye.look(float(column) + 0.5f * float(i & 1), float(row) + 0.5f * float(i >> 1), 0.5f) / 4;
+            eye.look(float(column) + size * float(i % side), float(row) + size * float(i / side), size) * size * size;
   });
 }
 
 // At the bright cells and around them, where an edge may have fallen between two looks.
 void SkyTable::lookCloser(Look const& look, float least, Scheduler& scheduler, std::atomic<bool> const& cancelled) {
+  constexpr float EVEN = 2.5f;  // times what a cell of an even sky has
   float const all = float(mRest.getAllLight());
+  float const bright = all * std::max(Divider::BRIGHT, EVEN * PI / 2 / float(mWidth * mHeight));
   auto const isBright = [&](int row, int column) {
     for (int y = std::max(row - 1, 0); y <= std::min(row + 1, mHeight - 1); ++y)
       for (int x = column - 1; x <= column + 1; ++x)
-        if (mRest.getLight(y, (x + mWidth) % mWidth) >
-            all * Divider::BRIGHT * getNarrowness((float(y) + 0.5f) / float(mHeight)))
+        if (mRest.getLight(y, (x + mWidth) % mWidth) > bright * getNarrowness((float(y) + 0.5f) / float(mHeight)))
           return true;
     return false;
   };

@@ -113,18 +113,35 @@ TEST(SkyTableTest, CornersOfPixelsDoNotSparkle) {
   EXPECT_LT(sparkling / light, 1e-4);
 }
 
+// Computed skies answer for a point, not for what is around it.
+TEST(SkyTableTest, FindsComputedSunsOfHalfADegree) {
+  constexpr float RADIUS = 0.0044f;
+  Scheduler scheduler(2);
+  std::atomic<bool> cancelled = false;
+  for (int i = 0; i < 20; ++i) {
+    Dir const toSun = SkyTable::getDirection(float(i) * 0.123f, 0.1f + float(i) * 0.0173f);
+    SkyTable table;
+    table.build(
+        256, [&](Dir const& d, float) { return getLength(d - toSun) < RADIUS ? 4 / (RADIUS * RADIUS) : 1; }, scheduler,
+        cancelled);
+    EXPECT_NEAR(table.getMean(), 2, 0.02) << i;
+  }
+}
+
 TEST(SkyTableTest, LooksForNothingInEvenSkies) {
   // The rest of the sky shows the second light. What is left of a glow that fades out counts as black.
   constexpr std::pair<float, float> cases[] = {{0, 0}, {1e-42f, 0}, {1, 1}};
   Scheduler scheduler(2);
   std::atomic<bool> cancelled = false;
-  for (auto const& [overhead, elsewhere] : cases) {
-    std::atomic<int> looks = 0;
-    SkyTable table;
-    table.build(
-        512, [&](Dir const& d, float) { return ++looks, d.y > 0.999f ? overhead : elsewhere; }, scheduler, cancelled);
-    EXPECT_LE(looks, 512 * 256 * 4) << overhead;
-  }
+  for (auto const& [overhead, elsewhere] : cases)
+    for (int const columns : {256, 512}) {
+      std::atomic<int> looks = 0;
+      SkyTable table;
+      table.build(
+          columns, [&](Dir const& d, float) { return ++looks, d.y > 0.999f ? overhead : elsewhere; }, scheduler,
+          cancelled);
+      EXPECT_LE(looks, 512 * 256 * 4) << overhead << " in " << columns;
+    }
 }
 
 }
