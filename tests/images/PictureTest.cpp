@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <fstream>
 #include <random>
+#include <set>
 
 #include "images/Picture.h"
 #include "images/PictureWriter.h"
@@ -207,6 +208,35 @@ TEST_F(PictureTest, OurOwnReadersSeeWhatTheImageLibrarySees) {
   }
 }
 
+// What our readers would show wrongly, or not at all
+TEST_F(PictureTest, UnusualFilesAreLeftToTheImageLibrary) {
+  struct Case {
+    char const *name, *format;
+    int channels;
+  };
+  for (Case const& test : {Case{"cmyk.jpg", "jpeg", 3}, {"cut.jpg", "jpeg", 3}, {"transparent.png", "png", 2}}) {
+    SCOPED_TRACE(test.name);
+    std::string const name = std::string(FIXTURES "/") + test.name;
+    auto const library = ImageLibrary::get().open(test.format, name, nullptr);
+    FileHeader const& header = library->getHeader();
+    ASSERT_EQ(header.getChannelCount(), test.channels);
+    std::vector<uint8_t> expected(header.getImageSize());
+    library->read(0, test.channels, Number::Byte, expected.data(), header.getPixelSize(), {});
+    EXPECT_GT(std::set(expected.begin(), expected.end()).size(), 1);
+
+    std::ifstream file(name, std::ios::binary);
+    Memory memory(Bytes(std::istreambuf_iterator<char>(file), {}));
+    for (Content* const content : {static_cast<Content*>(nullptr), static_cast<Content*>(&memory)}) {
+      Picture picture(name, content);
+      ASSERT_EQ(picture.getHeader().channels, header.channels) << picture.getProblem();
+      std::vector<uint8_t> found(expected.size());
+      EXPECT_TRUE(picture.read(0, test.channels, Number::Byte, found.data(), header.getPixelSize()))
+          << picture.getProblem();
+      EXPECT_EQ(found, expected);
+    }
+  }
+}
+
 // Not every reader looks at all sums, but some refuse a file for the last one.
 bool hasRightSums(Bytes const& png) {
   size_t at = 8;
@@ -279,6 +309,9 @@ TEST_F(PictureTest, WrittenPngFilesHoldThePicture) {
     std::vector<uint16_t> found(expected.size());
     EXPECT_TRUE(input->read_image(0, 0, 0, test.channels, OIIO::TypeDesc::UINT16, found.data())) << input->geterror();
     EXPECT_EQ(found, expected);
+    // Others know neither our note of the colour space nor look for one.
+    bool const isLinear = test.colorSpace == std::string("Linear");
+    EXPECT_EQ(Picture(folder / "a.png").getHeader().isLinear(), isLinear);
   }
 }
 
