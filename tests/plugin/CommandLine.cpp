@@ -168,6 +168,21 @@ grep -q libimages log && ! grep -iE 'openimageio|openvdb' log
       << said;
 }
 
+// Libraries that are built anew while it is open fit each other, but not those that it has.
+TEST_F(CommandLine, AnOpenDeskTakesAllLibrariesWhileTheyFit) {
+  EXPECT_EQ(run(R"($host --show > log 2>&1 &
+for i in $(seq 300); do
+  [ $(grep -oE 'lib(imagelibrary|volumes).so' /proc/$!/maps | sort -u | wc -l) = 2 ] && break
+  sleep 0.1
+done
+kill $!
+wait $!
+[ $i -lt 300 ]
+)"),
+            0)
+      << said;
+}
+
 // It would find out when it has rendered for nothing.
 TEST_F(CommandLine, AMachineThatLacksALibraryRefusesToHelp) {
   constexpr int NOT_STARTED = 2;

@@ -125,6 +125,9 @@ int ShowWindows(Watchdog& watchdog) {
   constexpr Int32 Wait = 5;
   ShowDesktop();
   DeskGuard const guard;
+  // The program may be built anew while the desk is open. Libraries of ours that come late would no longer fit the ones
+  // that are here, so the desk takes all of them at once, beside the user's first steps.
+  std::jthread const loading(FindMissingLibrary);
   Rescue::ShowSaved();
   while (IsDesktopOpen() && !watchdog.IsTimeOver()) Host::Get()->Pump(Wait);
   return Done;
