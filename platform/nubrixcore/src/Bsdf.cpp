@@ -233,7 +233,7 @@ Dir Bsdf::getUsableNormal(Dir const& normal) const {
 BsdfValue Bsdf::evaluate(Dir const& incoming) const {
   bool const isFar = dot(mHorizon, incoming) <= 0;
   BsdfValue value = evaluate(incoming, isFar, nullptr);
-  if (isFar != (dot(mNormal, incoming) <= 0)) value.density = 0;  // sample() never goes this way
+  if (isFar != (dot(mNormal, incoming) <= 0)) value.density = value.drawn = 0;  // sample() never goes this way
   return value;
 }
 

@@ -260,7 +260,7 @@ bool Lights::getEmitter(Pos const& origin, Dir const& up, OpaqueHandle const& re
 
 bool Lights::isAhead(Pos const& origin, Dir const& direction) const {
   State const& s = *mState;
-  return !s.environments.empty() || s.near.isAhead(origin, direction) ||
+  return s.near.isAhead(origin, direction) ||
          std::ranges::any_of(s.suns, [&](SunLight const& sun) { return sun.getPlace(direction) <= 1; });
 }
 

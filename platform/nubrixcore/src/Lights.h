@@ -87,7 +87,7 @@ class Lights : public Noncopyable {
   // caller's; false: the surface does not light this receiver, or only by its samples.
   bool getEmitter(Pos const& origin, Dir const& up, OpaqueHandle const& receiver, Dir const& direction, Hit const&,
                   LightHit&) const;
-  // Whether a ray may meet a light that sample() draws, if nothing is in its way.
+  // Whether a ray may meet a lamp or sun that sample() draws, if nothing is in its way.
   bool isAhead(Pos const& origin, Dir const& direction) const;
   // For a ray that ran into nothing.
   void getBackground(Pos const& origin, Dir const& up, OpaqueHandle const& receiver, CameraSample const&, Ray const&,

@@ -135,8 +135,10 @@ class PathTracer final : private IPathServices {
     return std::max(mSettings.lightSamples, 1) * (mState.branches && mState.lights.hasTwoLamps() ? 2 : 1);
   }
   float getWeightOfMetLight(LightHit const&) const;
-  // Glances look for the lights that samples ask for.
-  float getShareOfMetLight(LightHit const& light) const { return light.density > 0 ? mLightShare : !mIsGlance; }
+  // Glances look for lamps and suns that samples ask for. Skies are in the way of too many.
+  float getShareOfMetLight(LightHit const& light) const {
+    return light.density > 0 && !light.isEnvironment ? mLightShare : !mIsGlance;
+  }
 
   // Light that samples find.
   void gatherLight(Vertex const&, ShadeContext const*);

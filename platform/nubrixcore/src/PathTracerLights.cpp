@@ -32,7 +32,7 @@ float PathTracer::getWeightOfMetLight(LightHit const& light) const {
   if (light.density == 0 || !mSettings.directLighting || mSettings.lightSamplingMode == LightSamplingMode::Bsdf)
     return 1;
   if (mSettings.lightSamplingMode == LightSamplingMode::LightsOnly) return 0;
-  float a = mDensity, b = light.density * float(mLightSamples);
+  float a = light.isEnvironment ? mDensity * mLightShare : mDensity, b = light.density * float(mLightSamples);
   return a * a / (a * a + b * b);
 }
 
@@ -96,7 +96,7 @@ void PathTracer::noteBlockedSky(CompiledMaterial const& material) {
 BsdfValue PathTracer::Vertex::evaluate(Dir const& direction) const {
   if (!bsdf) {
     BsdfValue value;
-    value.density = Volumes::getPhase(dot(travel, direction), meanCosine);
+    value.density = value.drawn = Volumes::getPhase(dot(travel, direction), meanCosine);
     value.component[0] = WHITE * value.density;
     return value;
   }
@@ -136,7 +136,8 @@ void PathTracer::gatherLamps(Vertex const& vertex) {
     float weight = 1, samples = float(count);
     Rgb asked = light.radiance;
     if (!light.isShadowless && mSettings.lightSamplingMode == LightSamplingMode::MIS) {
-      float a = light.density * samples, b = value.density * float(mRaysOn);
+      float const drawn = light.isEnvironment ? value.drawn : value.density;  // no glance looks for skies
+      float a = light.density * samples, b = drawn * float(mRaysOn);
       weight = a * a / (a * a + b * b);
       asked = asked - light.evenPart;
     }
