@@ -41,14 +41,14 @@ bool PathTracer::leaveGlass(Departure const& departure) {
   float const first = departure.bsdf.getLobe(0).pick;
   bool const isFirstWeak = first < 0.5f;
   float const least = std::min(first, 1 - first), rest = isFirstWeak ? numbers.z : 1 - numbers.z;
-  constexpr float LEAST_SHARE = 0.002f;  // weaker ways are left to chance
+  constexpr float LEAST_SHARE = 0.004f;  // weaker ways are left to chance
   if (!(least * mShare > LEAST_SHARE)) return leaveSurface(departure, numbers);
 
   // Coverage must not depend on chance, but for the little that weak paths add. What is mirrored covers all.
   constexpr float LITTLE = 0.4f;
   bool const isCovering = departure.bsdf.getLobe(isFirstWeak ? 0 : 1).component == BsdfComp::reflect &&
                           departure.material.alpha != AlphaInteraction::Ignored;
-  float const frequency = isCovering || mShare < LITTLE ? mShare * std::pow(least, 0.15f) : 1;
+  float const frequency = isCovering || mShare < LITTLE ? mShare * std::pow(least, 0.3f) : 1;
   float const coverage = mBranchAlpha + least * mShare;
   bool const showsWeak = rest < std::min(least, frequency);  // in other layers than light, and to the denoiser
   if (rest < frequency) {
