@@ -11,7 +11,7 @@ std::string readText(FileBytes& file) {
   constexpr size_t LONGEST = 255;
   std::string text;
   while (uint8_t const letter = file.readLittle<uint8_t>()) {
-    if (text.size() == LONGEST) throw Problem("the file is damaged");
+    if (text.size() == LONGEST) throw Damaged();
     text += char(letter);
   }
   return text;

@@ -8,6 +8,10 @@
 
 namespace Images {
 
+struct Damaged : Problem {
+  Damaged() : Problem("the file is damaged") {}
+};
+
 // A file read from front to back. It throws where the file ends, and never makes room for more than the file holds.
 class FileBytes {
  public:

@@ -40,9 +40,9 @@ class JpegDecoder final : public Decoder {
 
 // Only functions of the library and plain data: its errors jump out of them.
 template<class Work> void JpegDecoder::call(Work const& work) {
-  if (setjmp(mWayOut)) throw Problem("the file is damaged");
+  if (setjmp(mWayOut)) throw Damaged();
   work();
-  if (mErrors.num_warnings > 0) throw Problem("the file is damaged");
+  if (mErrors.num_warnings > 0) throw Damaged();
 }
 
 void JpegDecoder::skip(long count) {

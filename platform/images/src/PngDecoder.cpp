@@ -2,7 +2,6 @@
 
 #include <cmath>
 #include <cstring>
-#include <string_view>
 
 #include "images/src/Decoder.h"
 #include "images/src/PngRows.h"
@@ -31,10 +30,10 @@ Chunk readChunk(FileBytes& file) {
   Chunk chunk;
   file.read(reinterpret_cast<uint8_t*>(chunk.name), sizeof chunk.name);
   if (chunk.is("IDAT")) return chunk;
-  if (size > MOST) throw Problem("the file is damaged");
+  if (size > MOST) throw Damaged();
   chunk.bytes = file.read(size);
   uint32_t const sum = libdeflate_crc32(libdeflate_crc32(0, chunk.name, sizeof chunk.name), chunk.bytes.data(), size);
-  if (file.readBig<uint32_t>() != sum) throw Problem("the file is damaged");
+  if (file.readBig<uint32_t>() != sum) throw Damaged();
   return chunk;
 }
 
@@ -42,7 +41,7 @@ Chunk readChunk(FileBytes& file) {
 std::vector<uint8_t> unpackProfile(std::vector<uint8_t> const& bytes) {
   constexpr size_t MOST = 16 << 20;
   auto const nameEnd = std::find(bytes.begin(), bytes.end(), 0);
-  if (bytes.end() - nameEnd < 2) throw Problem("the file is damaged");
+  if (bytes.end() - nameEnd < 2) throw Damaged();
   std::unique_ptr<libdeflate_decompressor, decltype(&libdeflate_free_decompressor)> const decompressor(
       libdeflate_alloc_decompressor(), libdeflate_free_decompressor);
   std::vector<uint8_t> profile(64 << 10);
@@ -53,7 +52,7 @@ std::vector<uint8_t> unpackProfile(std::vector<uint8_t> const& bytes) {
     if (result == LIBDEFLATE_SUCCESS) profile.resize(size);
     if (result != LIBDEFLATE_INSUFFICIENT_SPACE || profile.size() > MOST) break;
   }
-  if (result != LIBDEFLATE_SUCCESS) throw Problem("the file is damaged");
+  if (result != LIBDEFLATE_SUCCESS) throw Damaged();
   return profile;
 }
 
@@ -62,7 +61,7 @@ FileHeader PngDecoder::readHeader(FileBytes& file) {
   enum Kind : int { Grey = 0, Color = 2, GreyAlpha = 4, ColorAlpha = 6 };
   file.seek(8);
   Chunk const first = readChunk(file);
-  if (!first.is("IHDR") || first.bytes.size() != 13) throw Problem("the file is damaged");
+  if (!first.is("IHDR") || first.bytes.size() != 13) throw Damaged();
   auto const getNumber = [](uint8_t const* from) {
     return int64_t(from[0]) << 24 | int64_t(from[1]) << 16 | int64_t(from[2]) << 8 | from[3];
   };

@@ -85,9 +85,9 @@ PngRows::PngRows(FileBytes& file, FileHeader const& header)
   std::unique_ptr<libdeflate_decompressor, decltype(&libdeflate_free_decompressor)> const decompressor(
       libdeflate_alloc_decompressor(), libdeflate_free_decompressor);
   if (!decompressor || libdeflate_zlib_decompress(decompressor.get(), bytes, packed, find(0), size, nullptr))
-    throw Problem("the file is damaged");
+    throw Damaged();
   for (int y = 0; y < header.height; ++y)
-    if (*find(y) > MOST_FILTER) throw Problem("the file is damaged");
+    if (*find(y) > MOST_FILTER) throw Damaged();
 }
 
 uint8_t const* PngRows::get(int y) {
