@@ -51,10 +51,10 @@ bool PathTracer::step() {
     if (std::exchange(mIsSeenThrough, false)) mAlpha = 1;
     return !isBlack(mThroughput);
   }
-  if (isHit && mScene.atmosphere && !mIsGlance) {
+  if (isHit && mScene.atmosphere) {
     WideRGB passed;
     Rgb haze = wideToLight(mScene.atmosphere->evaluate(mRay.origin, hit.position, passed));
-    add(mThroughput * haze, 0, mDepth ? mParts.volumeIndirect : mParts.volumeDirect, mRoughDepth > 1);
+    if (!mIsGlance) add(mThroughput * haze, 0, mDepth ? mParts.volumeIndirect : mParts.volumeDirect, mRoughDepth > 1);
     mThroughput = mThroughput * Rgb(passed.v[0], passed.v[1], passed.v[2]);
   }
   if (!isHit) {

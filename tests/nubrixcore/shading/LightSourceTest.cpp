@@ -1,5 +1,6 @@
 #include "../CoreFixture.h"
 #include "tintora/RaySwitcherMap.h"
+#include "tintora/SkyMap.h"
 
 namespace Kestal::Nubrix {
 namespace {
@@ -336,14 +337,14 @@ TEST_F(LightSourceTest, HighlightsOfLampsAreSmooth) {
   EXPECT_NEAR(getMean(first).g / getMean(render(LightSamplingMode::Bsdf, 1, 400)).g, 1, 0.003);
 }
 
-// Few paths go where a coat mirrors the room, yet a lamp there shows evenly, through a window pane, too. Green comes
-// from the coat alone: it is as bright as on a black thing, which has nothing else to send on.
+// Few paths go where a coat mirrors the room, yet a lamp there shows evenly, through a window pane or haze, too. Green
+// comes from the coat alone: it is as bright as on a black thing, which has nothing else to send on.
 TEST_F(LightSourceTest, LampsAreSmoothInCoats) {
   struct Case {
     float glossiness;
-    bool hasPane;
-  } const cases[] = {{1, false}, {0.9f, false}, {0.9f, true}};
-  for (auto const& [glossiness, hasPane] : cases) {
+    bool hasPane = false, hasHaze = false;
+  } const cases[] = {{1}, {0.9f}, {0.9f, true}, {1, false, true}};
+  for (auto const& [glossiness, hasPane, hasHaze] : cases) {
     auto const render = [&](float red, int seed) {
       auto target = createCore();
       add(*target, makeQuad({}, {0, 0, 5}, {5, 0, 0}), makeNative([&](auto& m) {
@@ -354,6 +355,12 @@ TEST_F(LightSourceTest, LampsAreSmoothInCoats) {
       if (hasPane)
         add(*target, makeQuad({0, 3, 4}, {5, 0, 0}, {0, -4, 4}),
             makeNative([](auto& m) { m.refract = MaterialMapSlot(0.5f), m.glassMode = GlassMode::ThinWalled; }));
+      if (hasHaze) {
+        auto const sky = makeEntity<SkyMap>();
+        sky->data.multiplier = 1e-5f;
+        sky->data.prg.volumeShaderScale = 3000.f;
+        target->getScene().setAtmosphere(IVolumeShader::createAtmosphericShader(sky));
+      }
       target->getSettings().set(Setting::RandomSeed, seed);
       target->getSettings().set(Setting::PassLimit, 40);
       target->render();
@@ -362,8 +369,8 @@ TEST_F(LightSourceTest, LampsAreSmoothInCoats) {
     auto const first = render(0.8f, 1), second = render(0.8f, 2);
     double noise = 0;
     for (int i = 0; i < 48 * 32; ++i) noise += std::pow(first.data()[i].g - second.data()[i].g, 2) / (48 * 32);
-    EXPECT_LT(std::sqrt(noise), 0.1 * getMean(first).g) << glossiness;
-    EXPECT_NEAR(getMean(first).g / getMean(render(0, 1)).g, 1, 0.005) << glossiness;
+    EXPECT_LT(std::sqrt(noise), 0.1 * getMean(first).g) << glossiness << hasPane << hasHaze;
+    EXPECT_NEAR(getMean(first).g / getMean(render(0, 1)).g, 1, 0.005) << glossiness << hasPane << hasHaze;
   }
 }
 
