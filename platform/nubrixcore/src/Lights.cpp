@@ -24,6 +24,7 @@ struct SunLight {
   LightGroups groups = 0;
   float irradiance = 0;
 
+  bool isSeenByAll() const { return isVisible[int(RayType::reflected)] && isVisible[int(RayType::refracted)]; }
   float getSolidAngle() const { return 2 * PI * width; }
   // Of a direction on the disc: 0 in the middle, 1 at the rim.
   float getPlace(Dir const& d) const {
@@ -195,6 +196,7 @@ LightSample Lights::sample(Pos const& point, OpaqueHandle const& receiver, Camer
       result.radiance = sun.getRadiance(result.direction);
       result.density = probability / sun.getSolidAngle();
       result.groups = sun.groups;
+      result.isGlanced = sun.isSeenByAll();
     } else {
       auto const& environment = s.environments[index - s.suns.size()];
       float density;
@@ -230,6 +232,7 @@ LightSample Lights::sample(Pos const& point, OpaqueHandle const& receiver, Camer
   result.density = probability * density;
   result.groups = emitter.groups;
   result.isShadowless = emitter.emission->isShadowless;
+  result.isGlanced = emitter.isSeenByAll;
   return result;
 }
 
@@ -244,6 +247,7 @@ bool Lights::getEmitter(Pos const& origin, Dir const& up, OpaqueHandle const& re
   if (emitter->emission->hasExclusions && !emitter->emission->excluded.accepts(receiver.pointer)) return false;
   if (emitter->power <= 0) return true;
   if (emitter->emission->isShadowless) return false;
+  light.isGlanced = emitter->isSeenByAll;
   if (emitter->isSeenByAll) light.mostEven = mEvenRadiance;
   float const probability = s.getNearShare(origin, up) * s.near.getProbability(*emitter, origin, up);
   if (emitter->radius > 0) {
@@ -283,7 +287,10 @@ void Lights::getBackground(Pos const& origin, Dir const& up, OpaqueHandle const&
     float const probability = farShare * *share++;
     if (!(sun.getPlace(ray.direction) <= 1) || !sun.isVisible[int(type)]) continue;
     if (type != RayType::direct && !sun.excluded.accepts(receiver.pointer)) continue;
-    hits.add({sun.getRadiance(ray.direction), probability / sun.getSolidAngle(), sun.groups, false, sun.makesCaustics});
+    LightHit hit{sun.getRadiance(ray.direction), probability / sun.getSolidAngle(), sun.groups};
+    hit.makesCaustics = sun.makesCaustics;
+    hit.isGlanced = sun.isSeenByAll();
+    hits.add(hit);
   }
 }
 

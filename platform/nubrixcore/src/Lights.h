@@ -26,8 +26,9 @@ struct LightSample {
   LightGroups groups = 0;
   bool isShadowless = false;  // no surface ray counts this light: the sample stands alone
   bool isEnvironment = false;
-  float factor = 1;  // how much more often the place was drawn, for what it brings to the surface
-  Rgb evenPart;      // of it, no brighter than the even skies: left to rays, be it lamp or sky that they meet
+  bool isGlanced = false;  // rays of all kinds see it, so that glances look for it
+  float factor = 1;        // how much more often the place was drawn, for what it brings to the surface
+  Rgb evenPart;            // of it, no brighter than the even skies: left to rays, be it lamp or sky that they meet
 };
 
 // Light that a ray meets.
@@ -38,6 +39,7 @@ struct LightHit {
   bool isEnvironment = false;
   bool makesCaustics = true;
   bool isLeftToRays = false;  // no sample asks for it, not even through glass
+  bool isGlanced = false;     // as above
   Rgb mostEven;               // surfaces: up to here no sample asks for their radiance
 };
 

@@ -210,6 +210,12 @@ bool PathTracer::leaveSurface(Departure const& departure, Pos const& numbers) {
     mAlpha = 1;
   }
 
+  // Panes change no direction: behind them the last ray meets what it would meet without.
+  if (point.passesStraight && sample.component == BsdfComp::refract) {
+    mThroughput = mThroughput * sample.weight;
+    return !isBlack(mThroughput) && goStraightOn(hit, point, material);
+  }
+
   // Where the path ends, its last ray may still meet the lights that samples asked for.
   bool isDiffuse = sample.component == BsdfComp::diffuse || sample.component == BsdfComp::translucency;
   mSeeksOnlyLights |= mDepth - mVolumeDepth >= mSettings.maxRayDepth;
@@ -223,7 +229,6 @@ bool PathTracer::leaveSurface(Departure const& departure, Pos const& numbers) {
     return leaveSubsurface(hit, sample);
   }
   if (mNotes && sample.component == BsdfComp::diffuse) beginLesson(hit, point, sample.direction);
-  if (point.passesStraight && sample.component == BsdfComp::refract) return goStraightOn(hit, point, material);
 
   // Remember what the lights met next have to know.
   mDensity = sample.density * float(std::exchange(mRaysOn, 1));

@@ -137,7 +137,7 @@ class PathTracer final : private IPathServices {
   float getWeightOfMetLight(LightHit const&) const;
   // Glances look for lamps and suns that samples ask for. Skies are in the way of too many.
   float getShareOfMetLight(LightHit const& light) const {
-    return light.density > 0 && !light.isEnvironment ? mLightShare : !mIsGlance;
+    return light.density > 0 && light.isGlanced ? mLightShare : !mIsGlance;
   }
 
   // Light that samples find.

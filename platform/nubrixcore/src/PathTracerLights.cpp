@@ -32,7 +32,7 @@ float PathTracer::getWeightOfMetLight(LightHit const& light) const {
   if (light.density == 0 || !mSettings.directLighting || mSettings.lightSamplingMode == LightSamplingMode::Bsdf)
     return 1;
   if (mSettings.lightSamplingMode == LightSamplingMode::LightsOnly) return 0;
-  float a = light.isEnvironment ? mDensity * mLightShare : mDensity, b = light.density * float(mLightSamples);
+  float a = light.isGlanced ? mDensity : mDensity * mLightShare, b = light.density * float(mLightSamples);
   return a * a / (a * a + b * b);
 }
 
@@ -136,7 +136,7 @@ void PathTracer::gatherLamps(Vertex const& vertex) {
     float weight = 1, samples = float(count);
     Rgb asked = light.radiance;
     if (!light.isShadowless && mSettings.lightSamplingMode == LightSamplingMode::MIS) {
-      float const drawn = light.isEnvironment ? value.drawn : value.density;  // no glance looks for skies
+      float const drawn = light.isGlanced ? value.density : value.drawn;
       float a = light.density * samples, b = drawn * float(mRaysOn);
       weight = a * a / (a * a + b * b);
       asked = asked - light.evenPart;

@@ -374,6 +374,39 @@ TEST_F(LightSourceTest, LampsAreSmoothInCoats) {
   }
 }
 
+// A lamp in a coat is as bright whichever rays find it.
+TEST_F(LightSourceTest, LampsInCoatsStayAsBright) {
+  struct Look {
+    float glossiness;
+    int depth = 4;
+    bool isHidden = false, hasPane = false;
+  };
+  auto const render = [&](Look const& look) {
+    auto target = createCore();
+    add(*target, makeQuad({}, {0, 0, 5}, {5, 0, 0}), makeNative([&](auto& m) {
+      m.diffuse = MaterialMapSlot(Rgb(0.5f, 0.5f, 0.5f));
+      m.reflect = MaterialMapSlot(1.f), m.reflectGlossiness = MaterialMapSlot(look.glossiness);
+    }));
+    auto lamp = makeEntity<RaySwitcherMtlHandle>();
+    lamp->data.normalMaterial = makeLight({10, 10, 10});
+    lamp->data.reflectedVisible = !look.isHidden;
+    add(*target, makeQuad({0, 4, 5}, {3, 0, 0}, {0, -2, 2}), lamp);
+    if (look.hasPane)
+      add(*target, makeQuad({0, 3, 4}, {5, 0, 0}, {0, -4, 4}),
+          makeNative([](auto& m) { m.refract = MaterialMapSlot(0.5f), m.glassMode = GlassMode::ThinWalled; }));
+    target->getSettings().set(Setting::MaxRayDepth, look.depth);
+    target->getSettings().set(Setting::PassLimit, 100);
+    target->render();
+    return getMean(read(*target)).g;
+  };
+  struct Case {
+    char const* name;
+    Look first, second;
+  } const cases[] = {{"hidden from mirrors, a little sharper", {0.68f, 4, true}, {0.69f, 4, true}},
+                     {"behind a pane, with the last ray", {0.8f, 4, false, true}, {0.8f, 1, false, true}}};
+  for (Case const& c : cases) EXPECT_NEAR(render(c.first) / render(c.second), 1, 0.01) << c.name;
+}
+
 // Wherever the lamp, its wall and the viewer stand: shadow rays start a little above the wall and end before the lamp.
 TEST_F(LightSourceTest, CloseLampsLightWhatIsNear) {
   struct Case {
