@@ -112,25 +112,29 @@ TEST(Image, SavingConvertsToTheTemporaryProfile) {
   const Float32 pixel[] = {0.5f, 0.5f, 0.5f, 1};
   image->SetLine(0, 0, 1, pixel, 32, false);
   image->SetProfile(ColorProfile::GetDefaultLinearRGB());
-  image->SetTempColorProfile(ColorProfile::GetDefaultSRGB());
   const std::string folder = MakeTestFolder();
-  AutoAlloc<BaseBitmap> loaded;
-  Int32 r, g, b;
-
-  ASSERT_EQ(image->Save((folder + "/srgb.png").c_str(), Png, nullptr, SAVEBIT(0)), 1);
-  ASSERT_EQ(loaded->Init(Filename((folder + "/srgb.png").c_str())), 1);
-  loaded->GetPixel(0, 0, r, g, b);
-  EXPECT_EQ(r, 188);
-  ASSERT_TRUE(loaded->GetProfile());
-  EXPECT_FALSE(loaded->GetProfile()->IsLinear());
-
-  image->SetTempColorProfile(nullptr);
-  ASSERT_EQ(image->Save((folder + "/linear.png").c_str(), Png, nullptr, SAVEBIT(0)), 1);
-  ASSERT_EQ(loaded->Init(Filename((folder + "/linear.png").c_str())), 1);
-  loaded->GetPixel(0, 0, r, g, b);
-  EXPECT_EQ(r, 128);
-  ASSERT_TRUE(loaded->GetProfile());
-  EXPECT_TRUE(loaded->GetProfile()->IsLinear());
+  struct Case {
+    Int32 format;
+    const char* name;
+  };
+  for (const Case& test : {Case{Png, "/a.png"}, {Tif, "/a.tif"}, {Jpg, "/a.jpg"}}) {
+    SCOPED_TRACE(test.name);
+    const Filename file((folder + test.name).c_str());
+    const auto expectSaved = [&](Int32 value, Bool isLinear) {
+      ASSERT_EQ(image->Save(file, test.format, nullptr, SAVEBIT(0)), 1);
+      AutoAlloc<BaseBitmap> loaded;
+      ASSERT_EQ(loaded->Init(file), 1);
+      Int32 r, g, b;
+      loaded->GetPixel(0, 0, r, g, b);
+      EXPECT_EQ(r, value);
+      ASSERT_TRUE(loaded->GetProfile());
+      EXPECT_EQ(loaded->GetProfile()->IsLinear(), isLinear);
+    };
+    image->SetTempColorProfile(ColorProfile::GetDefaultSRGB());
+    expectSaved(188, false);
+    image->SetTempColorProfile(nullptr);
+    expectSaved(128, true);
+  }
 }
 
 TEST(Image, FormatsForLightReceiveLightAndDataAsItIs) {
