@@ -134,6 +134,10 @@ class PathTracer final : private IPathServices {
     if (mRoughDepth > 0) return 1;
     return std::max(mSettings.lightSamples, 1) * (mState.branches && mState.lights.hasTwoLamps() ? 2 : 1);
   }
+  // Whether samples look for lights at all, or all of them are left to rays.
+  bool asksForLights() const {
+    return mSettings.directLighting && mSettings.lightSamplingMode != LightSamplingMode::Bsdf;
+  }
   float getWeightOfMetLight(LightHit const&) const;
   // Glances look for lamps and suns that samples ask for. Skies are in the way of too many.
   float getShareOfMetLight(LightHit const& light) const {

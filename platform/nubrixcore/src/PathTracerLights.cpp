@@ -21,7 +21,7 @@ Rgb& PathTracer::getPartOfMetLight() {
 
 float PathTracer::getWeightOfMetLight(LightHit const& light) const {
   if (mRoughDepth == 0) return 1;
-  if ((mIsLightKnown && !light.isLeftToRays) || (mAreLampsHidden && !light.isEnvironment)) return 0;
+  if ((mIsLightKnown && asksForLights() && !light.isLeftToRays) || (mAreLampsHidden && !light.isEnvironment)) return 0;
   if (mDensity == 0) {
     // A mirror or glass between a rough surface and the light: shadow rays cannot find it.
     if (!mIsAfterDiffuse || (mIsLightKnown && !mIsMirrored)) return 1;
@@ -29,8 +29,7 @@ float PathTracer::getWeightOfMetLight(LightHit const& light) const {
     if (light.isEnvironment && !mSettings.environmentCaustics) return 0;
     return mType == RayType::reflected && !mSettings.causticsInReflections ? 0 : 1;
   }
-  if (light.density == 0 || !mSettings.directLighting || mSettings.lightSamplingMode == LightSamplingMode::Bsdf)
-    return 1;
+  if (light.density == 0 || !asksForLights()) return 1;
   if (mSettings.lightSamplingMode == LightSamplingMode::LightsOnly) return 0;
   float a = light.isGlanced ? mDensity : mDensity * mLightShare, b = light.density * float(mLightSamples);
   return a * a / (a * a + b * b);
@@ -113,9 +112,7 @@ void PathTracer::gatherLight(Vertex const& vertex, ShadeContext const* context) 
 
 void PathTracer::gatherLamps(Vertex const& vertex) {
   uint32_t const question = mSampler.open();
-  if (!mSettings.directLighting || mSettings.lightSamplingMode == LightSamplingMode::Bsdf ||
-      !mState.lights.hasSampledLights())
-    return;
+  if (!asksForLights() || !mState.lights.hasSampledLights()) return;
   int const count = getLightSamples();
   Dir const up = vertex.getUp();
   std::optional<ShinyPlace> shiny;

@@ -206,6 +206,21 @@ class SunnySky : public EntityClass<SunnySky, IMap> {
   void prepareForRendering() const override {}
 };
 
+// Whoever looks for the light, samples or the rays that go on from surfaces: a pane passes as much of it.
+TEST_F(LightSourceTest, AllWaysOfSamplingSeeThroughPanes) {
+  addFloor();
+  core->getScene().setEnvironment(ColorOrMap(EntityHolder<IMap>(makeEntity<SunnySky>())), OpaqueHandle());
+  auto const glass = makeNative([](auto& m) { m.refract = MaterialMapSlot(1.f); });
+  add(*core, makeQuad({0, 1, 0}, {50, 0, 0}, {0, 0, 50}), glass);
+  add(*core, makeQuad({0, 1.1f, 0}, {0, 0, 50}, {50, 0, 0}), glass);
+  core->getSettings().set(Setting::PassLimit, 400);
+  core->getScene().getCameraData().createPerspective(Pos(3, 0.9f, 0), Pos(), Dir(0, 1, 0), 0.01f, Handedness::Left);
+  for (auto const mode : {LightSamplingMode::LightsOnly, LightSamplingMode::Bsdf, LightSamplingMode::MIS}) {
+    core->getSettings().set(Setting::LightSamplingMode, int(mode));
+    EXPECT_NEAR(render().g, 0.5, 0.01) << int(mode);
+  }
+}
+
 // Samples that go to the sky now and then would be most of the noise in daylight: rays find it as well.
 TEST_F(LightSourceTest, SunsAreSmoothBesideSkies) {
   for (bool const isInPanorama : {false, true}) {
