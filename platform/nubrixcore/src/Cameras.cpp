@@ -178,8 +178,8 @@ void CameraModel::readLens(CameraData const& data) {
   if (!(sum > 0)) mBokehSums.clear();
 }
 
-Vector2 CameraModel::drawLensPoint(Vector2 screen, Sampler& sampler) const {
-  Vector2 random = sampler.next2(), point;
+Vector2 CameraModel::drawLensPoint(Vector2 screen, Vector2 random) const {
+  Vector2 point;
   if (!mBokehSums.empty()) {
     // A pixel of the aperture image by its brightness, then a place inside it.
     float wanted = random.x * mBokehSums.back();
@@ -255,11 +255,12 @@ void CameraModel::shiftEye(Ray& ray, View const& view, bool isLeft) const {
   ray.origin = ray.origin + vectorCast<Pos>(offset);
 }
 
-bool CameraModel::createSample(Vector2 place, Sampler& sampler, CameraSample& sample) const {
+bool CameraModel::createSample(Vector2 place, Sampler const& sampler, CameraSample& sample) const {
   sample.imagePosition = place;
   sample.spread = sample.width = 0;
   Ray& ray = sample.ray;
-  ray.time = mDrawsTime ? sampler.next() : 0;
+  Pos const shot = mDrawsTime || mFNumber > 0 ? sampler.getShot() : Pos();
+  ray.time = mDrawsTime ? shot.z : 0;
   View view = mViews.size() == 1 ? mViews[0] : getView(ray.time);
   ray.origin = view.position;
 
@@ -283,7 +284,7 @@ bool CameraModel::createSample(Vector2 place, Sampler& sampler, CameraSample& sa
     sample.spread = 2 * half / width;
     if (mFNumber > 0) {
       float radius = mSensorWidth / (2 * half) / (2 * mFNumber);
-      Vector2 lens = drawLensPoint(screen, sampler);
+      Vector2 lens = drawLensPoint(screen, {shot.x, shot.y});
       Dir point{lens.x * radius, lens.y * radius, 0};
       direction = direction * view.focusDistance - point;
       direction = direction * (1 / view.focusDistance);

@@ -21,7 +21,7 @@ class CameraModel {
 
   // Ray through the place (pixels, y from the bottom) of the image; draws the lens position, and the time when
   // something moves. False: the camera sees nothing there (outside a fisheye's circle).
-  bool createSample(Vector2 imagePosition, Sampler&, CameraSample&) const;
+  bool createSample(Vector2 imagePosition, Sampler const&, CameraSample&) const;
   // The same without lens and motion blur, at the middle of the shutter.
   bool createSharpRay(Vector2 imagePosition, Ray&) const;
   void setSceneMoves() { mDrawsTime = true; }
@@ -49,8 +49,8 @@ class CameraModel {
   View readView(CameraData const&, float time) const;
   View getView(float time) const;
   void readLens(CameraData const&);
-  Vector2 drawLensPoint(Vector2 screen, Sampler&) const;  // on the unit disc
-  Dir getPanoramaDirection(Vector2 screen) const;         // camera space; zero: nothing there
+  Vector2 drawLensPoint(Vector2 screen, Vector2 random) const;  // on the unit disc
+  Dir getPanoramaDirection(Vector2 screen) const;               // camera space; zero: nothing there
   void shiftEye(Ray&, View const&, bool isLeft) const;
 
   Pixel mImageSize;

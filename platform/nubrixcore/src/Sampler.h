@@ -27,6 +27,8 @@ class Sampler {
     Pos const numbers = answer<2>(mQuestion++, mIndex, mStream);
     return {numbers.x, numbers.y};
   }
+  // The place on the lens and the time, for cameras that blur: one question that leaves the others as they are.
+  Pos getShot() const { return answer<3>(SHOT, mIndex, mStream); }
   // For a place and a choice that it depends on.
   Pos next3() { return answer<3>(mQuestion++, mIndex, mStream); }
   // A question with several answers that are even together, as places on the lights. It may stay open while others are
@@ -52,13 +54,13 @@ class Sampler {
   static bool isOdd(uint32_t sampleIndex) { return Sobol::get(UNUSED, sampleIndex, 0) & 1; }
 
  private:
-  static constexpr uint32_t QUESTIONS = 7, UNUSED = Sobol::UNSHARED, STEP = 0x9e3779b9;
+  static constexpr uint32_t QUESTIONS = 8, SHOT = 0, UNUSED = Sobol::UNSHARED, STEP = 0x9e3779b9;
   static constexpr float ALMOST_ONE = 0x1.fffffep-1f;
-  // The dimensions of each question; the lower they are, the sooner they are even together. A path mostly asks for its
-  // place in the pixel, then at each surface for lights and a direction. What comes by the next surface is the
-  // noisiest, so that the first direction and the light there follow right after the pixel.
-  static constexpr uint8_t ORDER[QUESTIONS][3] = {{0, 1, UNUSED}, {7, 8, 16},   {3, 4, 15}, {5, 6, 18},
-                                                  {11, 12, 19},   {13, 14, 20}, {9, 10, 17}};
+  // The dimensions of each question; the lower they are, the sooner they are even together. After the shot, a path
+  // mostly asks for its place in the pixel, then at each surface for lights and a direction. What comes by the next
+  // surface is the noisiest, so that the first direction and the light there follow right after the pixel.
+  static constexpr uint8_t ORDER[QUESTIONS][3] = {{9, 10, 17}, {0, 1, UNUSED}, {7, 8, 16},   {3, 4, 15},
+                                                  {5, 6, 18},  {11, 12, 19},   {13, 14, 20}, {21, 22, 23}};
 
   template<int COUNT> Pos answer(uint32_t question, uint32_t index, uint32_t stream) const {
     auto get = [&](uint32_t i) {
@@ -81,7 +83,7 @@ class Sampler {
     return x ^ x * 0x8d22f6e6u;
   }
 
-  uint32_t mIndex, mPlace, mSquareSeed, mStream, mQuestion = 0;
+  uint32_t mIndex, mPlace, mSquareSeed, mStream, mQuestion = SHOT + 1;
   bool mIsEven;
 };
 

@@ -30,7 +30,7 @@ constexpr uint32_t reverseBits(uint32_t x) {
 // 1/SHARED, 1/SHARED² …, of a polynomial that no other dimension has.
 class Sobol {
  public:
-  static constexpr uint32_t DIMENSIONS = 21, UNSHARED = 2;  // which is even within a pixel only
+  static constexpr uint32_t DIMENSIONS = 24, UNSHARED = 2;  // which is even within a pixel only
 
   // The number's first bit is the lowest.
   static uint32_t get(uint32_t dimension, uint32_t index, uint32_t place) {
@@ -85,6 +85,9 @@ class Sobol {
         {0b1110011, {1, 1, 5, 5, 19, 61}},
         {0b10000011, {1, 3, 7, 11, 23, 15, 103}},
         {0b10001001, {1, 3, 7, 13, 13, 15, 69}},
+        {0b10001111, {1, 1, 5, 9, 29, 37, 83}},
+        {0b10010001, {1, 3, 1, 7, 19, 43, 105}},
+        {0b10011101, {1, 3, 5, 11, 7, 23, 57}},
     };
     Tables tables;
     for (uint32_t dimension = 0; dimension < DIMENSIONS; ++dimension) {
