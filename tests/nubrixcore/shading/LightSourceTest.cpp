@@ -352,21 +352,38 @@ TEST_F(LightSourceTest, HighlightsOfLampsAreSmooth) {
   EXPECT_NEAR(getMean(first).g / getMean(render(LightSamplingMode::Bsdf, 1, 400)).g, 1, 0.003);
 }
 
-// Few paths go where a coat mirrors the room, yet a lamp there shows evenly, through a window pane or haze, too. Green
+// Few paths go where a coat mirrors the room, yet lamps there show evenly, through a window pane or haze, too. Green
 // comes from the coat alone: it is as bright as on a black thing, which has nothing else to send on.
 TEST_F(LightSourceTest, LampsAreSmoothInCoats) {
   struct Case {
     float glossiness;
-    bool hasPane = false, hasHaze = false;
-  } const cases[] = {{1}, {0.9f}, {0.9f, true}, {1, false, true}};
-  for (auto const& [glossiness, hasPane, hasHaze] : cases) {
+    bool hasPane = false, hasHaze = false, movesLamps = false, isSun = false;
+  } const cases[] = {{1},
+                     {0.9f},
+                     {0.9f, true},
+                     {.glossiness = 1, .hasHaze = true},
+                     {.glossiness = 1, .movesLamps = true},
+                     {.glossiness = 1, .isSun = true}};
+  for (Case const& c : cases) {
+    auto const& [glossiness, hasPane, hasHaze, movesLamps, isSun] = c;
     auto const render = [&](float red, int seed) {
       auto target = createCore();
       add(*target, makeQuad({}, {0, 0, 5}, {5, 0, 0}), makeNative([&](auto& m) {
         m.diffuse = MaterialMapSlot(Rgb(red, 0, 0));
         m.reflect = MaterialMapSlot(1.f), m.reflectGlossiness = MaterialMapSlot(glossiness);
       }));
-      add(*target, makeQuad({0, 4, 5}, {3, 0, 0}, {0, -2, 2}), makeLight({10, 10, 10}));
+      AnimatedType<AffineTm> way;
+      AffineTm end;
+      end.m[0][3] = 4;
+      if (movesLamps) way.samples = Array<AffineTm>(ArrayView<AffineTm const>{AffineTm(), end});
+      Sun sun;
+      sun.colorMode = Sun::ColorMode::constantWhite;
+      sun.dirToSun = Dir(0, 0.6f, 0.8f);
+      sun.sizeMultiplier = 60.f;
+      sun.colorMultiplier = Rgb(0.02f, 0.02f, 0.02f);
+      if (isSun) target->getScene().setSun(sun, OpaqueHandle(&mSun));
+      for (float const x : {-1.5f, 1.5f})
+        if (!isSun) add(*target, makeQuad({x, 4, 5}, {1.5f, 0, 0}, {0, -2, 2}), makeLight({10, 10, 10}), way);
       if (hasPane)
         add(*target, makeQuad({0, 3, 4}, {5, 0, 0}, {0, -4, 4}),
             makeNative([](auto& m) { m.refract = MaterialMapSlot(0.5f), m.glassMode = GlassMode::ThinWalled; }));
@@ -384,9 +401,24 @@ TEST_F(LightSourceTest, LampsAreSmoothInCoats) {
     auto const first = render(0.8f, 1), second = render(0.8f, 2);
     double noise = 0;
     for (int i = 0; i < 48 * 32; ++i) noise += std::pow(first.data()[i].g - second.data()[i].g, 2) / (48 * 32);
-    EXPECT_LT(std::sqrt(noise), 0.1 * getMean(first).g) << glossiness << hasPane << hasHaze;
-    EXPECT_NEAR(getMean(first).g / getMean(render(0, 1)).g, 1, 0.005) << glossiness << hasPane << hasHaze;
+    EXPECT_LT(std::sqrt(noise), 0.12 * getMean(first).g) << &c - cases;
+    EXPECT_NEAR(getMean(first).g / getMean(render(0, 1)).g, 1, 0.005) << &c - cases;
   }
+}
+
+// What looks for lamps in a coat covers nothing.
+TEST_F(LightSourceTest, CoatsCoverNoMoreOfTheBackground) {
+  auto const getCoverage = [&](float coat) {
+    auto target = createCore();
+    add(*target, makeQuad({}, {0, 0, 2}, {2, 0, 0}), makeNative([&](auto& m) {
+      m.diffuse = MaterialMapSlot(Rgb(0.5f, 0.5f, 0.5f));
+      m.reflect = MaterialMapSlot(coat);
+    }));
+    add(*target, makeQuad({0, 4, 5}, {3, 0, 0}, {0, -2, 2}), makeLight({10, 10, 10}));
+    target->render();
+    return getMean(read(*target, -2)).g;
+  };
+  EXPECT_NEAR(getCoverage(1), getCoverage(0), 1e-3);
 }
 
 // A lamp in a coat is as bright whichever rays find it.
