@@ -87,6 +87,25 @@ TEST(SkyTableTest, LampsDoNotSparkleBesideTheMoon) {
   EXPECT_LT(sparkling / light, 0.04);
 }
 
+// Rays that go on from surfaces find an even sky, but rarely a window in it.
+TEST(SkyTableTest, WindowsBesideSunsAreNotLeftToRays) {
+  SunnySky const sunlight{{0.48f, 0.64f, 0.6f}, 0.0044f, 0.2f};
+  Dir const toWindow(0.48f, 0.64f, -0.6f);
+  Scheduler scheduler(2);
+  std::atomic<bool> cancelled = false;
+  for (bool const hasWindow : {false, true}) {
+    SkyTable table;
+    table.build(
+        512,
+        [&](Dir const& d, float width) {
+          return sunlight.getLight(d, width) + (hasWindow && getLength(d - toWindow) < 0.1f ? 24 : 0);
+        },
+        scheduler, cancelled);
+    table.divideSamples(true);
+    EXPECT_EQ(table.getDensity(toWindow) > 0.3f, hasWindow);
+  }
+}
+
 // A pixel of a coarse panorama that was tilted: its faint corners reach into cells that see nothing of it elsewhere.
 TEST(SkyTableTest, CornersOfPixelsDoNotSparkle) {
   constexpr float PIXEL = 0.0123f, RAYS = 0.3f;
