@@ -219,6 +219,8 @@ TEST_F(LightSourceTest, AllWaysOfSamplingSeeThroughPanes) {
     core->getSettings().set(Setting::LightSamplingMode, int(mode));
     EXPECT_NEAR(render().g, 0.5, 0.01) << int(mode);
   }
+  addSun(Rgb(1, 1, 1) * (3 * float(M_PI) / 121));
+  EXPECT_NEAR(render().g, 2, 0.02) << "beside a sun, which has all samples";
 }
 
 // Samples that go to the sky now and then would be most of the noise in daylight: rays find it as well.
