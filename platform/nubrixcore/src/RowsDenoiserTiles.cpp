@@ -176,8 +176,9 @@ void RowsDenoiser::explainTile(int left, int top) {
 // The light around a pixel as a sum of its causes, by least squares.
 void RowsDenoiser::explain(int x, int y, int half, float const* weights) {
   float const albedoNoise = getRow(ALBEDO_NOISE, y)[x], normalNoise = getRow(NORMAL_NOISE, y)[x];
-  float const albedoMatters = 7.5f, normalMatters = 10 / (1 + 100 * normalNoise);
-  Four const matters{albedoMatters, normalMatters, normalMatters, normalMatters};
+  constexpr float ALBEDO_MATTERS = 7.5f, NORMAL_MATTERS = 10;
+  float const normalMatters = NORMAL_MATTERS / (1 + 100 * normalNoise);  // less where something blurs them
+  Four const matters{ALBEDO_MATTERS, normalMatters, normalMatters, normalMatters};
   Known const& centre = mKnown[getPlace(x, y)];
   if (centre.isRendered == 0) return;
   Neighbours neighbours;
@@ -213,6 +214,7 @@ void RowsDenoiser::explain(int x, int y, int half, float const* weights) {
 
   // Causes that are noisy themselves explain less than they seem to.
   constexpr float SMALLEST = 1e-6f;
+  float const ofNormals = 30 * normalNoise, noise[CAUSES] = {3 * albedoNoise, ofNormals, ofNormals, ofNormals};
   constexpr int ONE = 2;  // its place beside the last causes
   Causes causes;
   causes.scale = 1 / placeSum[ONE];
@@ -223,10 +225,7 @@ void RowsDenoiser::explain(int x, int y, int half, float const* weights) {
       float const product = i < 4 ? surfaces[i][j] : places[j][i - 4];
       causes.matrix[i][j] = product * causes.scale - causes.means[i] * causes.means[j];
     }
-    causes.matrix[i][i] = std::max(causes.matrix[i][i], 0.f) + SMALLEST +
-                          (i == 0  ? 3 * albedoNoise
-                           : i < 4 ? 30 * normalNoise
-                                   : 0);
+    causes.matrix[i][i] = std::max(causes.matrix[i][i], 0.f) + SMALLEST + noise[i];
     slopes[i][0] = colors[i] * causes.scale - base * causes.means[i];
   }
   factorize(causes.matrix);
