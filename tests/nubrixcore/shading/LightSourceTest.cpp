@@ -392,6 +392,7 @@ TEST_F(LightSourceTest, LampsAreSmoothInCoats) {
       if (hasHaze) {
         auto const sky = makeEntity<SkyMap>();
         sky->data.multiplier = 1e-5f;
+        sky->data.prg.enableVolumeShader = true;
         sky->data.prg.volumeShaderScale = 3000.f;
         target->getScene().setAtmosphere(IVolumeShader::createAtmosphericShader(sky));
       }
