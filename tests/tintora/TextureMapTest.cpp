@@ -131,17 +131,20 @@ TEST_F(TextureMapTest, IsGreyUntilItsImageIsThereWhenNobodyWaits) {
 // A panorama with a sun, an infinite pixel as others write it, and sky around them.
 TEST_F(TextureMapTest, KeepsLightThatIsTooBrightForHalfFloats) {
   struct Sky : IImageIterator {
+    std::array<float, 4> light;
     Pixel getSize() const override { return {4, 1}; }
-    Rgb get(Pixel place, float& alpha) const override {
-      alpha = 1;
-      constexpr float LIGHT[] = {3e6f, std::numeric_limits<float>::infinity(), 0.2f, 0};
-      return MapMath::grey(LIGHT[place.x]);
-    }
+    Rgb get(Pixel place, float& alpha) const override { return alpha = 1, MapMath::grey(light[size_t(place.x)]); }
     bool hasAlpha() const override { return false; }
   };
-  Io::Path const file(String::fromUtf8(testing::TempDir() + "sun.tif"));
-  saveImage(file, Sky(), false, {}, {32}, TaskProgress());
-  map->data.dataSource = makeEntity<FileDataSource>(file, Optional<StringView>());
+  auto const show = [&](char const* name, std::array<float, 4> const& light) {
+    Io::Path const file(String::fromUtf8(testing::TempDir() + name));
+    Sky sky;
+    sky.light = light;
+    saveImage(file, sky, false, {}, {32}, TaskProgress());
+    map->data.dataSource = makeEntity<FileDataSource>(file, Optional<StringView>());
+    map->invalidatePreparation();
+  };
+  show("sun.tif", {3e6f, std::numeric_limits<float>::infinity(), 0.2f, 0});
   EXPECT_NEAR(look(0.125f, 0.5f).r, 3e6f, 3e3f);
   EXPECT_NEAR(look(0.375f, 0.5f).r, 65504, 100);
   EXPECT_NEAR(look(0.625f, 0.5f).r, 0.2f, 1e-4f);
@@ -150,6 +153,8 @@ TEST_F(TextureMapTest, KeepsLightThatIsTooBrightForHalfFloats) {
   map->invalidatePreparation();
   context.dUvw = {1, 1, 0};
   EXPECT_NEAR(look(0.5f, 0.5f).r, 3065504 / 4.f, 3e3f);
+  show("zenith.tif", {2e9f, 0, 0, 0});
+  EXPECT_NEAR(look(0.5f, 0.5f).r, 5e8f, 1e6f) << "shared with the next pixels, which are as narrow";
 }
 
 // Whoever adds up the pixels of a panorama gets the light that it gives, also where its rows are small rings.

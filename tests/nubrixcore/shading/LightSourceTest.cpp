@@ -189,6 +189,8 @@ TEST_F(LightSourceTest, BrightPatchOfTheSkyIsFound) {
   core->getScene().setEnvironment(ColorOrMap(EntityHolder<IMap>(makeEntity<PatchySky>())), OpaqueHandle());
   float expected = 0.5f * 3 / float(M_PI);
   EXPECT_NEAR(render().g, expected, expected * 0.03f);
+  core->getScene().setEnvironment(ColorOrMap(EntityHolder<IMap>(makeEntity<PatchySky>())), OpaqueHandle(&mFloor));
+  EXPECT_NEAR(render().g, 2 * expected, expected * 0.06f) << "in two skies";
 }
 
 // A sky that may have a sun overhead as bright as three skies of 1.
