@@ -114,7 +114,10 @@ bool PathTracer::shadeSurface(Hit& hit, CompiledMaterial const& material, Option
   }
   point.wavelength = std::max(mWavelength, 0);
   // Light bends where it enters solid glass. From inside it would be mirrored for good where shadow rays get out.
-  bool isBent = mIsLightKnown || (material.hasSolidGlass && !hit.backside);
+  bool const entersGlass = material.hasSolidGlass && !hit.backside;
+  // Paths that end before they are out again go straight on, as samples do, and meet what those leave to them.
+  if (entersGlass && mSawThroughGlass) mSeeksOnlyLights |= mDepth - mVolumeDepth + 1 >= mSettings.maxRayDepth;
+  bool const goesStraight = mSeeksOnlyLights && !mIsGlance, isBent = !goesStraight && (mIsLightKnown || entersGlass);
   point.passesStraight = mSawThroughGlass && material.hasStraightGlass && !isBent;
 
   // What glows shows by its opacity, what lights shines in full; then the ray may pass.
@@ -129,6 +132,7 @@ bool PathTracer::shadeSurface(Hit& hit, CompiledMaterial const& material, Option
     noteBlockedSky(material);
   if (mSeeksOnlyLights) {
     if (!point.passesStraight) return false;
+    mIsLightKnown |= entersGlass;
     mThroughput = mThroughput * material.getGlassTransmission(point);
     return !isBlack(mThroughput) && goStraightOn(hit, point, material);
   }

@@ -223,6 +223,10 @@ TEST_F(LightSourceTest, AllWaysOfSamplingSeeThroughPanes) {
   }
   addSun(Rgb(1, 1, 1) * (3 * float(M_PI) / 121));
   EXPECT_NEAR(render().g, 2, 0.02) << "beside a sun, which has all samples";
+  core->getSettings().set(Setting::MaxRayDepth, 1);
+  EXPECT_NEAR(render().g, 2, 0.02) << "where paths end at the pane";
+  core->getSettings().set(Setting::PrimaryGi, 0);
+  EXPECT_NEAR(render().g, 2, 0.02) << "without indirect light";
 }
 
 // Samples that go to the sky now and then would be most of the noise in daylight: rays find it as well.
