@@ -409,6 +409,25 @@ TEST(DenoiseTest, RemovesFireflies) {
   }
 }
 
+// Sharp red ones on a grey thing: more odd samples than others see them, but not all.
+TEST(DenoiseTest, KeepsColouredHighlights) {
+  constexpr int SIDE = 48, APART = 12, FIRST = 5;
+  constexpr Rgb RED{4, 0, 0};
+  FrameStore::Layout layout({SIDE, SIDE});
+  std::mt19937 random(1);
+  std::uniform_real_distribution<float> draw(0.98f, 1.02f);
+  fillGrey(layout, SIDE, [&] { return draw(random); });
+  auto const isHighlight = [](int i) { return i % SIDE % APART == FIRST && i / SIDE % APART == FIRST; };
+  for (int i = 0; i < layout.getPixelCount(); ++i) {
+    if (!isHighlight(i)) continue;
+    (*layout.beauty)[i][0] += RED.r;
+    (*layout.sums)[i].oddLuminance += 0.8f * getLuminance(RED);
+  }
+  auto const denoised = denoiseAll(layout, 1, 1, true)->beauty;
+  for (int i = 0; i < layout.getPixelCount(); ++i)
+    if (isHighlight(i)) ASSERT_GT((*denoised)[i][0], 2.f) << i % SIDE << ' ' << i / SIDE;
+}
+
 // Each sample sees one of two layers. Here the normal is another in every pixel.
 TEST(DenoiseTest, SmoothsLayersOfRoundThings) {
   constexpr int SIDE = 48, SAMPLES = 16;

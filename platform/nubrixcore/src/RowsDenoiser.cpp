@@ -200,9 +200,10 @@ void RowsDenoiser::keepHighlights(int y) {
 }
 
 // Coloured fireflies, as of dispersed light, hardly show in the brightness, by which the halves are known. So a single
-// channel that is far brighter than around is limited, unless the halves differ less than it makes them differ.
+// channel that is far brighter than around is limited, unless the halves differ less than it makes them differ. Other
+// noise may hide that: as much as there is around.
 void RowsDenoiser::limitColor(int x, int y, float (&color)[3], float (&lights)[2]) const {
-  constexpr float FIREFLY = 2, DOUBT = 2, LEAST_REST = 0.3f;
+  constexpr float FIREFLY = 2, DOUBT = 4, LEAST_REST = 0.3f;
   constexpr float BRIGHTNESS[] = {0.2126f, 0.7152f, 0.0722f};
   float const light = getLight(x, y), apart = std::abs(lights[0] - lights[1]) / 2;
   if (apart == 0) return;
@@ -225,7 +226,13 @@ void RowsDenoiser::limitColor(int x, int y, float (&color)[3], float (&lights)[2
 
   float const part = BRIGHTNESS[brightest] * color[brightest];  // of the pixel's brightness
   float const tooMuch = part * share, rest = 1 - tooMuch;
-  if (tooMuch * light > DOUBT * apart || rest < LEAST_REST) return;  // the second: then its brightness shows it
+  if (rest < LEAST_REST) return;  // its brightness shows it
+  float noise = 0;
+  for (int i = 0; i < 9; ++i) {
+    int const column = x + 2 * (i % 3 - 1), row = y + 2 * (i / 3 - 1);
+    if (i != 4) noise += std::abs(getRow(ODD_LIGHT, row)[column] - getRow(EVEN_LIGHT, row)[column]) / 2 / 8;
+  }
+  if (tooMuch * light > apart + DOUBT * noise) return;
   color[brightest] *= 1 - tooMuch / part;
   for (float& channel : color) channel /= rest;
   float& brighter = lights[lights[0] < lights[1]];
