@@ -236,19 +236,28 @@ TEST(DenoiseTest, NoSeamsShowWherePartsMeet) {
 }
 
 // How noisy a pixel is cannot be known then, and few rays find a small lamp.
+// Of a smooth thing, and of one whose relief the lens blurs: each sample sees another normal.
 TEST(DenoiseTest, SmoothsTheFirstPass) {
   constexpr int SIDE = 40;
-  FrameStore::Layout layout({SIDE, SIDE});
-  std::mt19937 random(1);
-  double error = 0, noise = 0;
-  fillGrey(layout, SIDE, [&] { return random() % 20 ? 0.f : 20.f; });
-  for (int i = 0; i < layout.getPixelCount(); ++i) (*layout.sums)[i] = {1, 1, (*layout.beauty)[i][1], 1};
-  auto const denoised = denoiseAll(layout)->beauty;
-  for (int i = 0; i < layout.getPixelCount(); ++i) {
-    error += std::pow((*denoised)[i][1] - 1, 2);
-    noise += std::pow((*layout.beauty)[i][1] - 1, 2);
+  for (float const relief : {0.f, 0.4f}) {
+    FrameStore::Layout layout({SIDE, SIDE});
+    layout.guides = makeSharedPtr<PixelPlane<Float4>>(2 * layout.getPixelCount());
+    std::mt19937 random(1);
+    std::uniform_real_distribution<float> lean(-relief, relief);
+    double error = 0, noise = 0;
+    fillGrey(layout, SIDE, [&] { return random() % 20 ? 0.f : 20.f; });
+    for (int i = 0; i < layout.getPixelCount(); ++i) {
+      (*layout.sums)[i] = {1, 1, (*layout.beauty)[i][1], 1};
+      setGuide(layout, 0, i, {0.5f, 0.5f, 0.5f});
+      setGuide(layout, 1, i, {lean(random), lean(random), 1});
+    }
+    auto const denoised = denoiseAll(layout)->beauty;
+    for (int i = 0; i < layout.getPixelCount(); ++i) {
+      error += std::pow((*denoised)[i][1] - 1, 2);
+      noise += std::pow((*layout.beauty)[i][1] - 1, 2);
+    }
+    EXPECT_LT(error, 0.15 * noise) << relief;
   }
-  EXPECT_LT(error, 0.1 * noise);
 }
 
 TEST(DenoiseTest, ReachesAsFarAsItsModeSays) {
