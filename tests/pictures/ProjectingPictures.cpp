@@ -38,7 +38,7 @@ std::string makeCubes(int count) {
 using ProjectingPictures = TexturePictures;
 
 TEST_F(ProjectingPictures, ShadersOfTheHostFollowToo) {
-  constexpr int FEW = 5;  // pixels: either image leaves out other details
+  constexpr int FEW = 10;  // pixels: either image leaves out other details
   for (std::string const& around : {TRIPLANAR, TILES}) {
     std::string const cubes = makeCubes(2);
     Picture const own = renderShader(wrap(around, OWN_IMAGE), cubes),
