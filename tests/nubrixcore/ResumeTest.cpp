@@ -229,21 +229,23 @@ TEST_F(CoreTest, KeepsSamplesThatCannotBeWritten) {
   EXPECT_EQ(getMean(read(*core)).g, 0);
 }
 
-// It has the samples' weight where the odd ones are now.
-TEST(DumpFile, OfAFormerVersionKeepsWhatTheDenoiserKnows) {
-  Io::FileInputStream file;
-  file.open(Io::Path(String::fromAscii(FIXTURES "/former.exr")));
-  FrameStore::Layout layout({12, 8});
-  layout.guides = makeSharedPtr<PixelPlane<Float4>>(2 * layout.getPixelCount());
-  Expected<MergeResult> const result = DumpFile::merge(file, layout, true);
-  ASSERT_TRUE(result);
-  EXPECT_FALSE(result->incomplete);
-  for (int i = 0; i < layout.getPixelCount(); ++i) {
-    SampleSums const& sums = (*layout.sums)[i];
-    Float4 const& albedo = (*layout.guides)[i];
-    EXPECT_GT(albedo[0], 0.05f * sums.weight);
-    float const mix = SampleSums::mix({albedo[0], albedo[1], albedo[2]}, {i % layout.size.x, i / layout.size.x});
-    EXPECT_NEAR(albedo[3], mix * sums.oddWeight / sums.weight, 1e-4f);
+// They have other numbers where the odd samples are now.
+TEST(DumpFile, OfFormerVersionsKeepsWhatTheDenoiserKnows) {
+  for (char const* name : {"/former.exr", "/former2.exr"}) {
+    Io::FileInputStream file;
+    file.open(Io::Path(String::fromAscii(FIXTURES) + String::fromAscii(name)));
+    FrameStore::Layout layout({12, 8});
+    layout.guides = makeSharedPtr<PixelPlane<Float4>>(2 * layout.getPixelCount());
+    Expected<MergeResult> const result = DumpFile::merge(file, layout, true);
+    ASSERT_TRUE(result);
+    EXPECT_FALSE(result->incomplete);
+    for (int i = 0; i < layout.getPixelCount(); ++i) {
+      SampleSums const& sums = (*layout.sums)[i];
+      Float4 const& albedo = (*layout.guides)[i];
+      EXPECT_GT(albedo[0], 0.05f * sums.weight);
+      float const mix = SampleSums::mix({albedo[0], albedo[1], albedo[2]}, {i % layout.size.x, i / layout.size.x});
+      EXPECT_NEAR(albedo[3], mix * sums.oddWeight / sums.weight, 1e-4f);
+    }
   }
 }
 

@@ -15,7 +15,6 @@ namespace {
 
 constexpr int FILE_TILE = 2 * TileSamples::SIZE;
 constexpr int MAX_SIDE = 1 << 17, MAX_ELEMENTS = 1000;
-constexpr int FORMER_GUIDES = 1, GUIDES = 2;  // versions of what the denoiser wants to know
 constexpr int64_t MOST_PASSES = 1'000'000'000, LONGEST_TIME = MOST_PASSES * 1000;  // ms
 
 // The library sorts channels in its own way: where each of ours is in the file; empty when one is missing.
@@ -106,7 +105,7 @@ Stack<DumpFile::Element> parseElements(std::string const& text) {
 
 PixelRecord getRecord(Images::FileHeader const& file, DumpFile::Header const& header) {
   return {header.elements.size(), file.getNumber("nubrix:plans", 1) == 1, header.hasGuides,
-          file.getNumber("nubrix:guides") == FORMER_GUIDES};
+          file.getNumber("nubrix:guides")};
 }
 
 Expected<DumpFile::Header> makeHeader(Images::FileHeader const& file) {
@@ -124,7 +123,7 @@ Expected<DumpFile::Header> makeHeader(Images::FileHeader const& file) {
     return String("The region in the file lies outside its image");
   header.elements = parseElements(file.getText("nubrix:elements"));
   int const guides = file.getNumber("nubrix:guides");
-  header.hasGuides = guides == GUIDES || guides == FORMER_GUIDES;
+  header.hasGuides = guides > 0 && guides <= PixelRecord::GUIDES;
   if (file.getChannelCount() != getRecord(file, header).getSize())
     return String("The channels of the file do not fit its elements");
 
@@ -194,7 +193,7 @@ Images::FileHeader describe(FrameStore::Layout const& layout, FrameRegion const&
   file.texts["nubrix:renderTime"] = describe(stats.renderTimeMs);
   file.texts["nubrix:noise"] = describe(stats.noise);
   file.numbers["nubrix:dump"] = 1;
-  file.numbers["nubrix:guides"] = record.hasGuides ? GUIDES : 0;
+  file.numbers["nubrix:guides"] = record.hasGuides ? PixelRecord::GUIDES : 0;
   file.numbers["nubrix:plans"] = record.hasPlans;
   return file;
 }

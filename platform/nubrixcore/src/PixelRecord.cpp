@@ -56,7 +56,7 @@ std::vector<std::string> PixelRecord::getNames() const {
     }
   if (hasGuides)
     for (char const* guide : {"albedo", "normal"})
-      for (char const* channel : {".R", ".G", ".B", hasFormerGuides ? ".weight" : ".odd"})
+      for (char const* channel : {".R", ".G", ".B", guidesVersion == 1 ? ".weight" : ".odd"})
         names.push_back(std::string(guide) + channel);
   return names;
 }
@@ -167,7 +167,7 @@ bool PixelRecord::addPixels(FrameStore::Layout& layout, int64_t first, int count
   for (int guide = 0; hasGuides && layout.guides && guide < 2; ++guide)
     for (int const* i = known; i != known + knownCount; ++i) {
       Float4 value = getFour(*i, getGuide(guide));
-      if (hasFormerGuides) {
+      if (guidesVersion < GUIDES) {
         int64_t const place = first + *i;
         Pixel const pixel{int(place % layout.size.x), int(place / layout.size.x)};
         value[3] = SampleSums::mix({value[0], value[1], value[2]}, pixel) * get(*i, OddWeight) / get(*i, Weight);

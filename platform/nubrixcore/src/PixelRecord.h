@@ -10,8 +10,10 @@ struct PixelRecord {
   int elementCount = 0;
   bool hasPlans = false;   // target, rate and passes of the pixel's tile
   bool hasGuides = false;  // what the denoiser wants to know
-  // Files of former versions have the samples' weight where the odd ones' mix is now.
-  bool hasFormerGuides = false;
+  // Files of former versions have another number where the odd samples' mix is now: the first one the samples' weight,
+  // the second one a mix with the same signs in all pixels.
+  static constexpr int GUIDES = 3;
+  int guidesVersion = GUIDES;
   static PixelRecord of(FrameStore::Layout const&, bool hasPlans);
   std::vector<std::string> getNames() const;  // of the channels
   int getElement(int index) const { return Plan + (hasPlans ? 3 : 0) + 4 * index; }
