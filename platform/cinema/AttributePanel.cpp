@@ -17,9 +17,9 @@
 
 AttributePanel::AttributePanel(Panel& panel) : mPanel(panel) {}
 
-void AttributePanel::SetObjects(const AtomArray& nodes) { mPanel.SetNodes(nodes); }
+void AttributePanel::SetObjects(AtomArray const& nodes) { mPanel.SetNodes(nodes); }
 
-const std::vector<AttributePanel::Row>& AttributePanel::GetRows() {
+std::vector<AttributePanel::Row> const& AttributePanel::GetRows() {
   mRows.clear();
   auto const items = mPanel.GetItems();
   std::function<void(PanelItem const&)> const add = [&](PanelItem const& item) {
@@ -43,13 +43,13 @@ const std::vector<AttributePanel::Row>& AttributePanel::GetRows() {
   return mRows;
 }
 
-const AttributePanel::Row* AttributePanel::Find(const DescID& id) {
+AttributePanel::Row const* AttributePanel::Find(DescID const& id) {
   GetRows();
   auto const row = std::ranges::find(mRows, id, &Row::id);
   return row != mRows.end() ? &*row : nullptr;
 }
 
-Bool AttributePanel::Edit(const DescID& id, const GeData& value) {
+Bool AttributePanel::Edit(DescID const& id, GeData const& value) {
   Row const* const row = Find(id);
   return row && !row->hidden && row->enabled && mPanel.Store(id, value);
 }
@@ -59,27 +59,27 @@ Bool AttributePanel::Press(Int32 button) {
   return row && !row->hidden && row->enabled && mPanel.Press(button);
 }
 
-void AttributePanel::Maximise(const DescID& id, Bool on) {
+void AttributePanel::Maximise(DescID const& id, Bool on) {
   constexpr Int32 Minimised = 1, Maximised = 2;
   Row const* const row = mPanel.FindControl(id, true) ? Find(id) : nullptr;
   if (row && row->gui && row->gui->SupportLayoutSwitch()) row->gui->SetLayoutMode(on ? Maximised : Minimised);
 }
 
-Bool AttributePanel::Reveal(const DescID& id) { return mPanel.FindControl(id, true); }
+Bool AttributePanel::Reveal(DescID const& id) { return mPanel.FindControl(id, true); }
 
-Bool AttributePanel::Enter(const DescID& id, const GeData& value) {
+Bool AttributePanel::Enter(DescID const& id, GeData const& value) {
   PanelControl* const control = mPanel.FindControl(id, true);
   // The user sees where it lies before the hand goes there.
   QCoreApplication::sendPostedEvents(nullptr, QEvent::LayoutRequest);
   return control && IsReachable(*control->gadget->widget) && control->gadget->Enter(value);
 }
 
-String AttributePanel::GetText(const DescID& id) {
+String AttributePanel::GetText(DescID const& id) {
   PanelControl const* const control = mPanel.FindControl(id);
   return control ? control->gadget->GetText() : String();
 }
 
-std::vector<String> AttributePanel::GetCutTexts(const DescID& id) {
+std::vector<String> AttributePanel::GetCutTexts(DescID const& id) {
   PanelControl const* const control = mPanel.FindControl(id);
   std::vector<String> texts = control ? FindCutTexts(*control->gadget->widget) : std::vector<String>();
   if (control && control->label)
@@ -87,7 +87,7 @@ std::vector<String> AttributePanel::GetCutTexts(const DescID& id) {
   return texts;
 }
 
-Bool AttributePanel::GetPlace(const DescID& id, Int32* x, Int32* y, Int32* w, Int32* h) {
+Bool AttributePanel::GetPlace(DescID const& id, Int32* x, Int32* y, Int32* w, Int32* h) {
   PanelControl const* const control = mPanel.FindControl(id, true);
   if (!control || !control->gadget->widget->isVisible()) return false;
   QWidget const& widget = *control->gadget->widget;
@@ -132,5 +132,5 @@ void DescriptionCustomGui::SetObject(BaseList2D* node) {
   if (node) nodes.Append(node);
   SetObjectList(nodes);
 }
-void DescriptionCustomGui::SetObjectList(const AtomArray& nodes) { GetPanel().SetObjects(nodes); }
+void DescriptionCustomGui::SetObjectList(AtomArray const& nodes) { GetPanel().SetObjects(nodes); }
 AttributePanel& DescriptionCustomGui::GetPanel() { return static_cast<DescriptionGadget&>(mGadget).face; }

@@ -22,19 +22,19 @@ class AttributePanel {
   };
   explicit AttributePanel(Panel& panel);
   AttributePanel(AttributePanel const&) = delete;
-  void SetObjects(const AtomArray& nodes);
-  const std::vector<Row>& GetRows();  // as they are now; void after the next call
-  const Row* Find(const DescID& id);
-  Bool Edit(const DescID& id, const GeData& value);  // as the user; false when hidden, disabled or unknown
+  void SetObjects(AtomArray const& nodes);
+  std::vector<Row> const& GetRows();  // as they are now; void after the next call
+  Row const* Find(DescID const& id);
+  Bool Edit(DescID const& id, GeData const& value);  // as the user; false when hidden, disabled or unknown
   Bool Press(Int32 button);
-  void Maximise(const DescID& id, Bool on);
+  void Maximise(DescID const& id, Bool on);
 
-  Bool Reveal(const DescID& id);  // opens the groups around it; false: it is hidden, or there is no control for it
+  Bool Reveal(DescID const& id);  // opens the groups around it; false: it is hidden, or there is no control for it
   // By mouse and keyboard in the control itself, once it is revealed. False: a user could not do this.
-  Bool Enter(const DescID& id, const GeData& value);
-  String GetText(const DescID& id);  // what stands in the control; empty: it is not on screen
-  std::vector<String> GetCutTexts(const DescID& id);  // that have no room in the line of the parameter
-  Bool GetPlace(const DescID& id, Int32* x, Int32* y, Int32* w, Int32* h);  // of the control, in its window
+  Bool Enter(DescID const& id, GeData const& value);
+  String GetText(DescID const& id);                   // what stands in the control; empty: it is not on screen
+  std::vector<String> GetCutTexts(DescID const& id);  // that have no room in the line of the parameter
+  Bool GetPlace(DescID const& id, Int32* x, Int32* y, Int32* w, Int32* h);  // of the control, in its window
 
  private:
   Panel& mPanel;
@@ -42,6 +42,6 @@ class AttributePanel {
 };
 AttributePanel* GetAttributeManager();                    // null without an interface
 void ActiveObjectManager_SetMode(Int32 mode, Bool open);  // 1 objects, 2 tags, 3 materials, 4 shaders
-void ActiveObjectManager_SetObject(Int32 mode, BaseList2D* node, Int32 flags, const DescID& page);
-void ActiveObjectManager_SetObjects(Int32 mode, const AtomArray& nodes, Int32 flags = 0);
+void ActiveObjectManager_SetObject(Int32 mode, BaseList2D* node, Int32 flags, DescID const& page);
+void ActiveObjectManager_SetObjects(Int32 mode, AtomArray const& nodes, Int32 flags = 0);
 Int32 GetActiveManagerMode();

@@ -10,12 +10,12 @@
 #include "cinema/src/render/ImageFile.h"
 #include "cinema/src/render/Resample.h"
 
-BitmapContent& ContentOf(const BaseBitmap& bitmap) { return *bitmap.mContent; }
+BitmapContent& ContentOf(BaseBitmap const& bitmap) { return *bitmap.mContent; }
 
 namespace {
 std::mutex gLabelsLock;  // the picture viewer shows a picture while its render goes on
 
-BaseContainer CopyLabels(const BitmapContent& content) {
+BaseContainer CopyLabels(BitmapContent const& content) {
   std::lock_guard const guard(gLabelsLock);
   return content.labels;
 }
@@ -27,7 +27,7 @@ Int32 GreyMode(Int32 mode) {
 }
 
 // Cuts a run of pixels at the borders; false when nothing is left.
-Bool CutRow(const PixelBuffer* pixels, Int32& x, Int32 y, Int32& count, Int32& skipped) {
+Bool CutRow(PixelBuffer const* pixels, Int32& x, Int32 y, Int32& count, Int32& skipped) {
   if (!pixels || y < 0 || y >= pixels->height || count <= 0 || x >= pixels->width) return false;
   skipped = std::max(0, -x);
   if (skipped >= count) return false;
@@ -56,7 +56,7 @@ BaseBitmap* BaseBitmap::GetClone() const {
 }
 
 BaseBitmap* BaseBitmap::GetClonePart(Int32 x, Int32 y, Int32 w, Int32 h) const {
-  const PixelBuffer* source = mContent->pixels.get();
+  PixelBuffer const* source = mContent->pixels.get();
   if (!source || x < 0 || y < 0 || w < 1 || h < 1 || w > source->width - x || h > source->height - y) return nullptr;
 
   std::unique_ptr<BaseBitmap> part(Alloc());
@@ -67,7 +67,7 @@ BaseBitmap* BaseBitmap::GetClonePart(Int32 x, Int32 y, Int32 w, Int32 h) const {
     std::memcpy(content.pixels->At(0, row), source->At(x, y + row), std::size_t(w) * source->pixelBytes);
   }
 
-  for (const auto& channel : mContent->channels) {
+  for (auto const& channel : mContent->channels) {
     content.channels.emplace_back(channel->GetClonePart(x, y, w, h));
     if (!content.channels.back()) return nullptr;
   }
@@ -82,7 +82,7 @@ Bool BaseBitmap::CopyTo(BaseBitmap* target) const {
   std::shared_ptr<PixelBuffer> pixels;
   if (mContent->pixels && !(pixels = mContent->pixels->Copy(mContent->pixels->mode))) return false;
   std::vector<std::unique_ptr<BaseBitmap>> channels;
-  for (const auto& channel : mContent->channels) {
+  for (auto const& channel : mContent->channels) {
     channels.emplace_back(channel->GetClone());
     if (!channels.back()) return false;
   }
@@ -110,7 +110,7 @@ Int32 BaseBitmap::Init(Int32 w, Int32 h, Int32 depth, Int32) {
   return depth != 32 || AddChannel(true, false) ? 1 : 0;
 }
 
-Int32 BaseBitmap::Init(const Filename& file, Int32 frame, Bool* movie) {
+Int32 BaseBitmap::Init(Filename const& file, Int32 frame, Bool* movie) {
   if (movie) *movie = false;
   return LoadBitmap(file, *this, frame);
 }
@@ -136,11 +136,11 @@ Bool BaseBitmap::SetPixel(Int32 x, Int32 y, Int32 r, Int32 g, Int32 b) {
   return WriteRow(x, y, 1, pixel, 3, ColourMode::Rgb8);
 }
 
-Bool BaseBitmap::WriteRow(Int32 x, Int32 y, Int32 count, const void* source, Int32 byteStep, Int32 mode) {
+Bool BaseBitmap::WriteRow(Int32 x, Int32 y, Int32 count, void const* source, Int32 byteStep, Int32 mode) {
   PixelBuffer* pixels = mContent->pixels.get();
   Int32 skipped = 0;
   if (!source || !CutRow(pixels, x, y, count, skipped)) return false;
-  const UChar* from = static_cast<const UChar*>(source) + Int64(skipped) * byteStep;
+  UChar const* from = static_cast<UChar const*>(source) + Int64(skipped) * byteStep;
 
   // Bytes into bytes need no conversion.
   if (mode == ColourMode::Rgb8 && pixels->mode == ColourMode::Rgb8) {
@@ -181,7 +181,7 @@ void BaseBitmap::ReadRow(Int32 x, Int32 y, Int32 count, Float32* rgba) const {
     rgba[4 * i] = rgba[4 * i + 1] = rgba[4 * i + 2] = 0;
     rgba[4 * i + 3] = 1;
   }
-  const PixelBuffer* pixels = mContent->pixels.get();
+  PixelBuffer const* pixels = mContent->pixels.get();
   Int32 skipped = 0;
   if (!CutRow(pixels, x, y, count, skipped)) return;
   rgba += std::size_t(skipped) * 4;
@@ -189,7 +189,7 @@ void BaseBitmap::ReadRow(Int32 x, Int32 y, Int32 count, Float32* rgba) const {
 
   // The first alpha channel stands above the fourth component.
   if (mContent->channels.empty()) return;
-  const PixelBuffer* alpha = mContent->channels.front()->mContent->pixels.get();
+  PixelBuffer const* alpha = mContent->channels.front()->mContent->pixels.get();
   if (!alpha || alpha->width != pixels->width || alpha->height != pixels->height) return;
   std::vector<Float32> row(std::size_t(count) * 4);
   alpha->ReadRow(x, y, count, row.data());
@@ -202,7 +202,7 @@ BaseBitmap* BaseBitmap::GetInternalAlpha() const {
 
 BaseBitmap* BaseBitmap::GetAlphaChannel(Int32 index) const {
   if (index >= 0 && index < Int32(mContent->channels.size())) return mContent->channels[index].get();
-  const PixelBuffer* pixels = mContent->pixels.get();
+  PixelBuffer const* pixels = mContent->pixels.get();
   if (index != 0 || !pixels || pixels->components != 4) return nullptr;
 
   std::lock_guard lock(mContent->alphaCopyLock);
@@ -214,7 +214,7 @@ BaseBitmap* BaseBitmap::GetAlphaChannel(Int32 index) const {
   }
   if (!copy) return nullptr;
   for (Int32 y = 0; y < pixels->height; y++) {
-    const UChar* from = pixels->At(0, y) + 3 * pixels->componentBytes;
+    UChar const* from = pixels->At(0, y) + 3 * pixels->componentBytes;
     UChar* to = copy->mContent->pixels->At(0, y);
     for (Int32 x = 0; x < pixels->width; x++, from += pixels->pixelBytes, to += pixels->componentBytes) {
       std::memcpy(to, from, pixels->componentBytes);
@@ -224,7 +224,7 @@ BaseBitmap* BaseBitmap::GetAlphaChannel(Int32 index) const {
 }
 
 BaseBitmap* BaseBitmap::AddChannel(Bool internal, Bool) {
-  const PixelBuffer* pixels = mContent->pixels.get();
+  PixelBuffer const* pixels = mContent->pixels.get();
   if (!pixels) return nullptr;
   if (internal && mContent->hasInternalAlpha) return mContent->channels.front().get();
   if (auto* multipass = dynamic_cast<MultipassBitmap*>(this)) {
@@ -241,7 +241,7 @@ BaseBitmap* BaseBitmap::AddChannel(Bool internal, Bool) {
   return result;
 }
 
-Int32 BaseBitmap::GetAlpha(const BaseBitmap* channel, Int32 x, Int32 y) const {
+Int32 BaseBitmap::GetAlpha(BaseBitmap const* channel, Int32 x, Int32 y) const {
   if (!channel) return 255;
   Int32 r, g, b;
   channel->GetPixel(x, y, r, g, b);
@@ -258,7 +258,7 @@ void BaseBitmap::ScaleIt(BaseBitmap* target, Int32 intensity, Bool sample, Bool 
   if (from.IsEmpty() || to.IsEmpty()) return;
 
   if (proportional) {
-    const PixelBuffer& pixels = *target->mContent->pixels;
+    PixelBuffer const& pixels = *target->mContent->pixels;
     for (Int32 y = 0; y < pixels.height; y++) {
       std::memset(target->mContent->pixels->At(0, y), 0, std::size_t(pixels.width) * pixels.pixelBytes);
     }
@@ -277,7 +277,7 @@ void BaseBitmap::ScaleBicubic(BaseBitmap* target, Int32 sx1, Int32 sy1, Int32 sx
            ResampleFilter::Cubic, 1);
 }
 
-Bool BaseBitmap::SetData(Int32 id, const GeData& value) {
+Bool BaseBitmap::SetData(Int32 id, GeData const& value) {
   std::lock_guard const guard(gLabelsLock);
   mContent->labels.SetData(id, value);
   return true;
@@ -287,9 +287,9 @@ GeData BaseBitmap::GetData(Int32 id) const {
   return mContent->labels.GetData(id);
 }
 
-const ColorProfile* BaseBitmap::GetProfile() const { return mContent->profile.get(); }
+ColorProfile const* BaseBitmap::GetProfile() const { return mContent->profile.get(); }
 
-Bool BaseBitmap::SetProfile(const ColorProfile* profile) {
+Bool BaseBitmap::SetProfile(ColorProfile const* profile) {
   mContent->profile = profile ? std::make_unique<ColorProfile>(*profile) : nullptr;
   return true;
 }
@@ -297,7 +297,7 @@ Bool BaseBitmap::SetProfile(const ColorProfile* profile) {
 void BaseBitmap::Changed() { mContent->changes++; }
 Int32 BaseBitmap::GetChangeCount() const { return mContent->changes; }
 
-Int32 BaseBitmap::Save(const Filename& name, Int32 format, const BaseContainer* settings, SAVEBIT flags) const {
+Int32 BaseBitmap::Save(Filename const& name, Int32 format, BaseContainer const* settings, SAVEBIT flags) const {
   return SaveBitmap(*this, name, format, settings, flags);
 }
 

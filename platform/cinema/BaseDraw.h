@@ -20,9 +20,9 @@ struct HandleInfo {
 class BaseView : public BaseList2D {
  public:
   // *error != 0: plane seen edge-on
-  Vector ProjectPointOnPlane(const Vector& p, const Vector& normal, Float x, Float y, Int32* error = nullptr) const;
-  Vector ProjectPointOnLine(const Vector& p, const Vector& direction, Float x, Float y) const;
-  Vector WorldToScreen(const Vector& p) const;  // x, y pixels, z depth
+  Vector ProjectPointOnPlane(Vector const& p, Vector const& normal, Float x, Float y, Int32* error = nullptr) const;
+  Vector ProjectPointOnLine(Vector const& p, Vector const& direction, Float x, Float y) const;
+  Vector WorldToScreen(Vector const& p) const;  // x, y pixels, z depth
   // point of the pixel's ray at that depth; 0 and 1 give the ray
   Vector ScreenToWorld(Float x, Float y, Float depth) const;
   void FrameRect(Int32* left, Int32* top, Int32* right, Int32* bottom) const;  // inclusive
@@ -40,7 +40,7 @@ class BaseView : public BaseList2D {
     Float pixelsPerUnit;      // at distance 1, or everywhere in parallel views
     Bool parallel;
     Float centreX, centreY;
-    Vector ToScreen(const Vector& p) const;
+    Vector ToScreen(Vector const& p) const;
     Vector ToWorld(Float x, Float y, Float depth) const;
     Bool IsBehind(Float depth) const { return !parallel && depth <= 0; }  // the camera
   };
@@ -80,11 +80,11 @@ constexpr Int32 Object = 0, Handles = 2;
 class BaseDraw : public BaseView {
  public:
   // null: shows its editor camera, or the camera is in another document
-  BaseObject* GetSceneCamera(const BaseDocument* doc) const;
+  BaseObject* GetSceneCamera(BaseDocument const* doc) const;
   BaseObject* GetEditorCamera() const;  // never null
   void UseCamera(BaseObject* camera);   // null: editor camera
   // A closed view stays a node of its document. The last open one keeps its roles.
-  Bool IsOpenView(const BaseDocument* doc) const;
+  Bool IsOpenView(BaseDocument const* doc) const;
   void CloseView();
   void Resize(Int32 width, Int32 height);  // at least 1; draws again
   void SetPixelRatio(Float ratio);         // 2: its picture is twice as wide and high, for screens with fine pixels
@@ -94,25 +94,25 @@ class BaseDraw : public BaseView {
   Bool GetParameterData(Int32 id, GeData& value) const;  // 1068 Int32 enhanced viewport mode
 
   // Drawing, inside Draw of objects and scene hooks. Points are counted from the matrix, which starts as the world.
-  void UseMatrix(const Matrix& m);
-  void UsePen(const Vector& color, Int32 flags = 0);
+  void UseMatrix(Matrix const& m);
+  void UsePen(Vector const& color, Int32 flags = 0);
   void UsePointSize(Float size);
-  void DrawLine(const Vector& a, const Vector& b, Int32 flags);  // 0
-  void DrawCircle(const Matrix& m);                              // unit circle in the matrix's xy plane
+  void DrawLine(Vector const& a, Vector const& b, Int32 flags);  // 0
+  void DrawCircle(Matrix const& m);                              // unit circle in the matrix's xy plane
   // in the xy plane, from the x axis towards y
-  void DrawArcLine(const Vector& center, Float radius, Float from, Float to, Int32 segments);
-  void DrawGrip(const Vector& p, Int32 type, Int32 flags = 0);  // 3 = big
+  void DrawArcLine(Vector const& center, Float radius, Float from, Float to, Int32 segments);
+  void DrawGrip(Vector const& p, Int32 type, Int32 flags = 0);  // 3 = big
   // 3 floats per colour
-  void DrawPoints(Int32 count, const maxon::Vec3<Float32>* points, const Float32* colors = nullptr,
-                  const maxon::Vec3<Float32>* normals = nullptr);
+  void DrawPoints(Int32 count, maxon::Vec3<Float32> const* points, Float32 const* colors = nullptr,
+                  maxon::Vec3<Float32> const* normals = nullptr);
   // screen space; count 4; alpha 10 none, 12 from the bitmap; 2097200
-  void DrawTexture(const BaseBitmap* bmp, const Vector* points, const Vector* colors, const Vector* normals,
-                   const Vector* uvs, Int32 count, Int32 alpha, Int32 flags);
-  Int32 HotHandle(const BaseObject* op) const;                                  // under the pointer; -1 none
-  Bool IsNearPixel(const Vector& p, Int32 x, Int32 y, Int32 range = 10) const;  // world point near a pixel
+  void DrawTexture(BaseBitmap const* bmp, Vector const* points, Vector const* colors, Vector const* normals,
+                   Vector const* uvs, Int32 count, Int32 alpha, Int32 flags);
+  Int32 HotHandle(BaseObject const* op) const;                                  // under the pointer; -1 none
+  Bool IsNearPixel(Vector const& p, Int32 x, Int32 y, Int32 range = 10) const;  // world point near a pixel
 
   // What the user sees
-  const std::vector<DrawRecord>& GetRecords() const;  // everything drawn since the last redraw began
+  std::vector<DrawRecord> const& GetRecords() const;  // everything drawn since the last redraw began
   BaseBitmap* GetImage();  // the document's surfaces, shaded, then the records; the view's, until the next redraw
   Float GetPixelRatio() const { return mPixelRatio; }
   Projection GetImageProjection(Int32& width, Int32& height) const;  // to the picture's own pixels
@@ -121,10 +121,10 @@ class BaseDraw : public BaseView {
   BaseDraw();
   ~BaseDraw() override;
   void Redraw();
-  void ShowRendered(const BaseBitmap* picture);  // a copy, over all else until the document changes; null: no longer
+  void ShowRendered(BaseBitmap const* picture);  // a copy, over all else until the document changes; null: no longer
   Bool ShowsRendered() const { return mRendered != nullptr; }
   void SetPointer(BaseObject* object, Int32 handle);  // what the mouse is over; null, -1: nothing
-  Bool IsPointedAt(const BaseObject* op) const;
+  Bool IsPointedAt(BaseObject const* op) const;
 
  private:
   void Begin(BaseList2D* owner, Int32 pass);  // with a fresh matrix and pen

@@ -63,7 +63,7 @@ void BaseDraw::DrawRendered() {
   DrawTexture(mRendered.get(), corners, nullptr, nullptr, uvs, 4, opaque, 0);
 }
 
-void BaseDraw::ShowRendered(const BaseBitmap* picture) {
+void BaseDraw::ShowRendered(BaseBitmap const* picture) {
   mRendered.reset(picture ? picture->GetClonePart(0, 0, picture->GetWidth(), picture->GetHeight()) : nullptr);
   DrawViews(0, this);
 }
@@ -88,13 +88,13 @@ DrawRecord& BaseDraw::Record(DrawKind kind, std::vector<Vector> points) {
   return record;
 }
 
-void BaseDraw::UseMatrix(const Matrix& m) { mMatrix = m; }
-void BaseDraw::UsePen(const Vector& color, Int32) { mPen = color; }
+void BaseDraw::UseMatrix(Matrix const& m) { mMatrix = m; }
+void BaseDraw::UsePen(Vector const& color, Int32) { mPen = color; }
 void BaseDraw::UsePointSize(Float size) { mPointSize = size; }
 
-void BaseDraw::DrawLine(const Vector& a, const Vector& b, Int32) { Record(DrawKind::Line, {mMatrix * a, mMatrix * b}); }
+void BaseDraw::DrawLine(Vector const& a, Vector const& b, Int32) { Record(DrawKind::Line, {mMatrix * a, mMatrix * b}); }
 
-void BaseDraw::DrawArcLine(const Vector& center, Float radius, Float from, Float to, Int32 segments) {
+void BaseDraw::DrawArcLine(Vector const& center, Float radius, Float from, Float to, Int32 segments) {
   if (segments < 1) return;
   std::vector<Vector> points;
   for (Int32 i = 0; i <= segments; ++i) {
@@ -104,7 +104,7 @@ void BaseDraw::DrawArcLine(const Vector& center, Float radius, Float from, Float
   Record(DrawKind::Line, std::move(points));
 }
 
-void BaseDraw::DrawCircle(const Matrix& m) {
+void BaseDraw::DrawCircle(Matrix const& m) {
   constexpr Int32 segments = 64;
   Matrix const outer = mMatrix;
   mMatrix = outer * m;
@@ -112,13 +112,13 @@ void BaseDraw::DrawCircle(const Matrix& m) {
   mMatrix = outer;
 }
 
-void BaseDraw::DrawGrip(const Vector& p, Int32 type, Int32) {
+void BaseDraw::DrawGrip(Vector const& p, Int32 type, Int32) {
   constexpr Int32 bigGrip = 3;
   Record(DrawKind::Grip, {mMatrix * p}).size = type == bigGrip ? 8 : 5;
 }
 
-void BaseDraw::DrawPoints(Int32 count, const maxon::Vec3<Float32>* points, const Float32* colors,
-                          const maxon::Vec3<Float32>*) {
+void BaseDraw::DrawPoints(Int32 count, maxon::Vec3<Float32> const* points, Float32 const* colors,
+                          maxon::Vec3<Float32> const*) {
   if (!points || count < 1) return;
   std::vector<Vector> places;
   for (Int32 i = 0; i < count; ++i) places.push_back(mMatrix * Vector(points[i]));
@@ -128,8 +128,8 @@ void BaseDraw::DrawPoints(Int32 count, const maxon::Vec3<Float32>* points, const
     record.colors.emplace_back(colors[3 * i], colors[3 * i + 1], colors[3 * i + 2]);
 }
 
-void BaseDraw::DrawTexture(const BaseBitmap* bmp, const Vector* points, const Vector* colors, const Vector*,
-                           const Vector* uvs, Int32 count, Int32 alpha, Int32) {
+void BaseDraw::DrawTexture(BaseBitmap const* bmp, Vector const* points, Vector const* colors, Vector const*,
+                           Vector const* uvs, Int32 count, Int32 alpha, Int32) {
   constexpr Int32 corners = 4, alphaOfBitmap = 12;
   if (!bmp || !points || !uvs || count != corners) return;
   std::shared_ptr<BaseBitmap> texture(bmp->GetClonePart(0, 0, bmp->GetWidth(), bmp->GetHeight()));
@@ -148,17 +148,17 @@ void BaseDraw::SetPointer(BaseObject* object, Int32 handle) {
   mPointedHandle = handle;
   GeUpdateUI();
 }
-Bool BaseDraw::IsPointedAt(const BaseObject* op) const { return op && mPointedObject.ForceGetLink() == op; }
-Int32 BaseDraw::HotHandle(const BaseObject* op) const { return IsPointedAt(op) ? mPointedHandle : -1; }
+Bool BaseDraw::IsPointedAt(BaseObject const* op) const { return op && mPointedObject.ForceGetLink() == op; }
+Int32 BaseDraw::HotHandle(BaseObject const* op) const { return IsPointedAt(op) ? mPointedHandle : -1; }
 
-Bool BaseDraw::IsNearPixel(const Vector& p, Int32 x, Int32 y, Int32 range) const {
+Bool BaseDraw::IsNearPixel(Vector const& p, Int32 x, Int32 y, Int32 range) const {
   Projection const view = GetProjection();
   Vector const place = view.ToScreen(p);
   return !view.IsBehind(place.z) && std::hypot(place.x - x, place.y - y) <= range;
 }
 
 // What the user sees
-const std::vector<DrawRecord>& BaseDraw::GetRecords() const { return mRecords; }
+std::vector<DrawRecord> const& BaseDraw::GetRecords() const { return mRecords; }
 BaseBitmap* BaseDraw::GetImage() {
   if (!mSurfaces) mSurfaces = std::make_unique<ShadedView>();
   if (!mImage) mImage.reset(PaintView(*this, *mSurfaces));

@@ -25,8 +25,8 @@ struct LoaderRecord {
   std::unique_ptr<BitmapLoaderData> loader;
 };
 
-template<class Record> Bool AddFilter(Int32 type, Int32 id, const String& name, Int32 info, Record* record) {
-  const auto destroy = [record] { delete record; };
+template<class Record> Bool AddFilter(Int32 type, Int32 id, String const& name, Int32 info, Record* record) {
+  auto const destroy = [record] { delete record; };
   return PluginTable::Add(
              {.id = id, .type = type, .info = info, .name = name, .structure = record, .destroy = destroy}) != nullptr;
 }
@@ -34,41 +34,41 @@ template<class Record> Bool AddFilter(Int32 type, Int32 id, const String& name, 
 // The host's own formats as saver plug-ins.
 class HostImageSaver final : public BitmapSaverData {
  public:
-  explicit HostImageSaver(const ImageFormat& format) : mFormat(format) {}
-  Int32 Save(const Filename& name, BaseBitmap* bitmap, BaseContainer* settings, SAVEBIT flags) override {
+  explicit HostImageSaver(ImageFormat const& format) : mFormat(format) {}
+  Int32 Save(Filename const& name, BaseBitmap* bitmap, BaseContainer* settings, SAVEBIT flags) override {
     return bitmap ? SaveBitmap(*bitmap, name, mFormat.id, settings, flags) : 0;
   }
   Int32 GetAlphaCount() const override { return mFormat.alpha ? 1 : 0; }
 
  private:
-  const ImageFormat& mFormat;
+  ImageFormat const& mFormat;
 };
 
-const SaverRecord* FindSaver(Int32 format) {
-  return static_cast<const SaverRecord*>(PluginTable::FindStructure(format, PluginType::BitmapSaver));
+SaverRecord const* FindSaver(Int32 format) {
+  return static_cast<SaverRecord const*>(PluginTable::FindStructure(format, PluginType::BitmapSaver));
 }
 
 std::string SuffixOf(Int32 format) {
-  if (const ImageFormat* own = FindImageFormat(format)) return own->suffix;
-  const SaverRecord* plugin = FindSaver(format);
+  if (ImageFormat const* own = FindImageFormat(format)) return own->suffix;
+  SaverRecord const* plugin = FindSaver(format);
   return plugin ? plugin->suffix.ToUtf8() : std::string();
 }
 
-std::string LowerCase(const String& text) {
+std::string LowerCase(String const& text) {
   std::string lower = text.ToUtf8();
   for (char& c : lower) c = char(std::tolower(UChar(c)));
   return lower;
 }
 
 // In any letters; JPEG and TIFF have two.
-Bool HasSuffixOf(const Filename& name, Int32 format) {
+Bool HasSuffixOf(Filename const& name, Int32 format) {
   const std::string suffix = LowerCase(name.GetSuffix());
   if (suffix.empty()) return false;
-  const ImageFormat* own = FindImageFormat(format);
+  ImageFormat const* own = FindImageFormat(format);
   return suffix == LowerCase(SuffixOf(format).c_str()) || (own && suffix == own->otherSuffix);
 }
 
-Bool HasImageSuffix(const Filename& name) {
+Bool HasImageSuffix(Filename const& name) {
   constexpr std::array Others = {"tga", "psd", "psb", "dpx", "pict", "b3d"};
   const std::string suffix = LowerCase(name.GetSuffix());
   return FindFormatOf(name) != 0 ||
@@ -76,7 +76,7 @@ Bool HasImageSuffix(const Filename& name) {
 }
 
 // Names of passes are typed by the user; they must not lead into other folders.
-std::string AsFilePart(const String& name) {
+std::string AsFilePart(String const& name) {
   std::string text = name.ToUtf8();
   std::replace_if(
       text.begin(), text.end(), [](char c) { return c == '/' || c == '\\'; }, '_');
@@ -87,14 +87,14 @@ std::string AsFilePart(const String& name) {
 Bool BitmapSaverData::Edit(BaseContainer*) { return true; }
 Int32 BitmapSaverData::GetAlphaCount() const { return 0; }
 
-Bool RegisterBitmapSaverPlugin(Int32 id, const String& name, Int32 info, BitmapSaverData* object,
-                               const String& suffix) {
+Bool RegisterBitmapSaverPlugin(Int32 id, String const& name, Int32 info, BitmapSaverData* object,
+                               String const& suffix) {
   if (!object) return false;
   return AddFilter(PluginType::BitmapSaver, id, name, info,
                    new SaverRecord{std::unique_ptr<BitmapSaverData>(object), suffix});
 }
 
-Bool RegisterBitmapLoaderPlugin(Int32 id, const String& name, Int32 info, BitmapLoaderData* object) {
+Bool RegisterBitmapLoaderPlugin(Int32 id, String const& name, Int32 info, BitmapLoaderData* object) {
   if (!object) return false;
   return AddFilter(PluginType::BitmapLoader, id, name, info,
                    new LoaderRecord{std::unique_ptr<BitmapLoaderData>(object)});
@@ -103,25 +103,25 @@ Bool RegisterBitmapLoaderPlugin(Int32 id, const String& name, Int32 info, Bitmap
 void RegisterHostBitmapFilters() {
   RegisterColorProfileType();
   Int32 count = 0;
-  const ImageFormat* formats = GetImageFormats(count);
-  for (const ImageFormat* format = formats; format < formats + count; format++) {
+  ImageFormat const* formats = GetImageFormats(count);
+  for (ImageFormat const* format = formats; format < formats + count; format++) {
     RegisterBitmapSaverPlugin(format->id, format->name, format->info, new HostImageSaver(*format), format->suffix);
   }
 }
 
 void BitmapSaverPlugin::BmGetDetails(Int32* alphaCount, String* suffix) {
-  const auto* record = static_cast<const SaverRecord*>(GetPluginStructure());
+  auto const* record = static_cast<SaverRecord const*>(GetPluginStructure());
   if (alphaCount) *alphaCount = record ? record->saver->GetAlphaCount() : 0;
   if (suffix) *suffix = record ? record->suffix : String();
 }
 
 Bool BitmapSaverPlugin::BmEdit(BaseContainer* settings) {
-  const auto* record = static_cast<const SaverRecord*>(GetPluginStructure());
+  auto const* record = static_cast<SaverRecord const*>(GetPluginStructure());
   return record && settings && record->saver->Edit(settings);
 }
 
-Int32 BitmapSaverPlugin::BmSave(const Filename& name, BaseBitmap* bitmap, BaseContainer* settings, SAVEBIT flags) {
-  const auto* record = static_cast<const SaverRecord*>(GetPluginStructure());
+Int32 BitmapSaverPlugin::BmSave(Filename const& name, BaseBitmap* bitmap, BaseContainer* settings, SAVEBIT flags) {
+  auto const* record = static_cast<SaverRecord const*>(GetPluginStructure());
   return record && bitmap ? record->saver->Save(name, bitmap, settings, flags) : 0;
 }
 
@@ -131,12 +131,12 @@ BasePlugin* FilterPluginList::At(Int32 index) const {
   return index >= 0 && index < GetCount() ? mPlugins[index] : nullptr;
 }
 
-Int32 SaveBitmap(const BaseBitmap& bitmap, const Filename& file, Int32 format, const BaseContainer* settings,
+Int32 SaveBitmap(BaseBitmap const& bitmap, Filename const& file, Int32 format, BaseContainer const* settings,
                  SAVEBIT flags) {
   String error = "no saver for this format";
-  if (const ImageFormat* own = FindImageFormat(format)) {
+  if (ImageFormat const* own = FindImageFormat(format)) {
     if (WriteImageFile(file, *own, bitmap, settings, flags, error)) return 1;
-  } else if (const SaverRecord* plugin = FindSaver(format)) {
+  } else if (SaverRecord const* plugin = FindSaver(format)) {
     BaseContainer own = settings ? *settings : BaseContainer();
     if (plugin->saver->Save(file, const_cast<BaseBitmap*>(&bitmap), &own, flags) == 1) return 1;
     error = "the saver failed";
@@ -145,7 +145,7 @@ Int32 SaveBitmap(const BaseBitmap& bitmap, const Filename& file, Int32 format, c
   return 0;
 }
 
-Int32 LoadBitmap(const Filename& file, BaseBitmap& bitmap, Int32 frame) {
+Int32 LoadBitmap(Filename const& file, BaseBitmap& bitmap, Int32 frame) {
   // A pipe keeps its readers waiting, and a device may never end.
   std::error_code failure;
   const std::filesystem::file_status place = std::filesystem::status(file.GetString().ToUtf8(), failure);
@@ -154,7 +154,7 @@ Int32 LoadBitmap(const Filename& file, BaseBitmap& bitmap, Int32 frame) {
     return 0;
   }
   for (BasePlugin* plugin : PluginTable::OfType(PluginType::BitmapLoader)) {
-    const auto* record = static_cast<const LoaderRecord*>(plugin->GetPluginStructure());
+    auto const* record = static_cast<LoaderRecord const*>(plugin->GetPluginStructure());
     if (record && record->loader->Identify(file)) return record->loader->Load(file, &bitmap, frame);
   }
   String error;
@@ -163,8 +163,8 @@ Int32 LoadBitmap(const Filename& file, BaseBitmap& bitmap, Int32 frame) {
   return 0;
 }
 
-Int32 FindFormatOf(const Filename& name) {
-  for (const BasePlugin* saver : PluginTable::OfType(PluginType::BitmapSaver))
+Int32 FindFormatOf(Filename const& name) {
+  for (BasePlugin const* saver : PluginTable::OfType(PluginType::BitmapSaver))
     if (HasSuffixOf(name, saver->GetID())) return saver->GetID();
   return 0;
 }
@@ -172,7 +172,7 @@ Int32 FindFormatOf(const Filename& name) {
 String GetKnownSuffixes() {
   std::vector<std::string> known;
   std::string list;
-  for (const BasePlugin* saver : PluginTable::OfType(PluginType::BitmapSaver)) {
+  for (BasePlugin const* saver : PluginTable::OfType(PluginType::BitmapSaver)) {
     const std::string suffix = SuffixOf(saver->GetID());
     if (suffix.empty() || std::find(known.begin(), known.end(), suffix) != known.end()) continue;
     known.push_back(suffix);
@@ -194,7 +194,7 @@ Bool GeFilterSetSuffix(Filename& name, Int32 format) {
   return true;
 }
 
-Filename FilenameConvertTokens(const Filename& name, const RenderPathData& data) {
+Filename FilenameConvertTokens(Filename const& name, RenderPathData const& data) {
   const std::string text = name.GetString().ToUtf8();
   std::string result;
   for (std::size_t at = 0; at < text.size();) {

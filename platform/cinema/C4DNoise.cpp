@@ -21,7 +21,7 @@ constexpr Float SLOPES[16][3] = {{1, 1, 0},  {-1, 1, 0},  {1, -1, 0}, {-1, -1, 0
                                  {1, 1, 0},  {0, -1, 1},  {-1, 1, 0}, {0, -1, -1}};
 
 Float Slope(UInt32 hash, Float x, Float y, Float z) {
-  const Float* const slope = SLOPES[hash & 15];
+  Float const* const slope = SLOPES[hash & 15];
   return slope[0] * x + slope[1] * y + slope[2] * z;
 }
 }
@@ -53,7 +53,7 @@ UInt32 C4DNoise::Hash(UInt32 hash, Int32 cell, Int32 repeat) const {
   return mTable[(hash + bits + mTable[(bits >> 8) & 255] * (bits > 255)) & 255];
 }
 
-Float C4DNoise::Gradient(const Vector& point, Int32 slice, Int32 repeat) const {
+Float C4DNoise::Gradient(Vector const& point, Int32 slice, Int32 repeat) const {
   const Int32 x = Cell(point.x), y = Cell(point.y), z = Cell(point.z);
   const Vector in(point.x - x, point.y - y, point.z - z);
   const Float acrossX = Fade(in.x), acrossY = Fade(in.y);
@@ -73,13 +73,13 @@ Float C4DNoise::Gradient(const Vector& point, Int32 slice, Int32 repeat) const {
 }
 
 // Between whole times two patterns are mixed.
-Float C4DNoise::Smooth(const Vector& point, Float time, Int32 repeat) const {
+Float C4DNoise::Smooth(Vector const& point, Float time, Int32 repeat) const {
   const Int32 slice = Cell(time);
   const Float now = Gradient(point, slice, repeat);
   return time == slice ? now : Mix(now, Gradient(point, slice + 1, repeat), Fade(time - slice));
 }
 
-Float C4DNoise::Fractal(const Vector& point, Float time, Float octaves, Int32 repeat) const {
+Float C4DNoise::Fractal(Vector const& point, Float time, Float octaves, Int32 repeat) const {
   Float sum = 0, weight = 1, total = 0, scale = 1;
   for (Float left = std::clamp(octaves, 1.0, 20.0); left > 0; left -= 1) {
     const Float share = weight * std::min(1.0, left);
@@ -91,7 +91,7 @@ Float C4DNoise::Fractal(const Vector& point, Float time, Float octaves, Int32 re
   return sum / std::sqrt(total);  // as much contrast as a single octave has
 }
 
-void C4DNoise::Cells(const Vector& point, Float time, Int32 repeat, Float& first, Float& second) const {
+void C4DNoise::Cells(Vector const& point, Float time, Int32 repeat, Float& first, Float& second) const {
   first = second = 8;
   const Int32 x = Cell(point.x), y = Cell(point.y), z = Cell(point.z), slice = Cell(time);
   for (Int32 i = 0; i < 27; i++) {
@@ -110,7 +110,7 @@ void C4DNoise::Cells(const Vector& point, Float time, Int32 repeat, Float& first
   second = std::sqrt(second);
 }
 
-Float C4DNoise::Noise(Int32 type, Bool twoDimensional, const Vector& point, Float time, Float octaves, Bool absolute,
+Float C4DNoise::Noise(Int32 type, Bool twoDimensional, Vector const& point, Float time, Float octaves, Bool absolute,
                       Float, Float, Int32 repeat) const {
   const Vector p(point.x, point.y, twoDimensional ? 0 : point.z);
   if (!std::isfinite(p.x + p.y + p.z + time)) return 0;

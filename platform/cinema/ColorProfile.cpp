@@ -32,16 +32,16 @@ std::vector<UChar> MakeIccProfile(Bool linear) {
                                              {0.3850649, 0.7168786, 0.0971045},
                                              {0.1430804, 0.0606169, 0.7141733}};
   std::vector<IccWriter> blocks;
-  for (const char* text : {linear ? "linear sRGB" : "sRGB", "no copyright"}) {
+  for (char const* text : {linear ? "linear sRGB" : "sRGB", "no copyright"}) {
     IccWriter& block = blocks.emplace_back();
     block.Text(std::string_view("mluc\0\0\0\0", 8));
     block.Word(1), block.Word(12);
     block.Text("enUS");
     block.Word(UInt32(2 * std::strlen(text))), block.Word(28);
-    for (const char* c = text; *c; c++) block.bytes.push_back(0), block.bytes.push_back(UChar(*c));
+    for (char const* c = text; *c; c++) block.bytes.push_back(0), block.bytes.push_back(UChar(*c));
     block.Pad();
   }
-  for (const auto& xyz : WhiteAndPrimaries) {
+  for (auto const& xyz : WhiteAndPrimaries) {
     IccWriter& block = blocks.emplace_back();
     block.Text(std::string_view("XYZ \0\0\0\0", 8));
     for (Float value : xyz) block.Fixed(value);
@@ -56,12 +56,12 @@ std::vector<UChar> MakeIccProfile(Bool linear) {
   }
 
   // tag table: signature and block
-  constexpr std::pair<const char*, Int32> Tags[] = {{"desc", 0}, {"cprt", 1}, {"wtpt", 2}, {"rXYZ", 3}, {"gXYZ", 4},
+  constexpr std::pair<char const*, Int32> Tags[] = {{"desc", 0}, {"cprt", 1}, {"wtpt", 2}, {"rXYZ", 3}, {"gXYZ", 4},
                                                     {"bXYZ", 5}, {"rTRC", 6}, {"gTRC", 6}, {"bTRC", 6}};
   const UInt32 tableEnd = 132 + 12 * UInt32(std::size(Tags));
   std::vector<UInt32> offsets;
   UInt32 end = tableEnd;
-  for (const IccWriter& block : blocks) {
+  for (IccWriter const& block : blocks) {
     offsets.push_back(end);
     end += UInt32(block.bytes.size());
   }
@@ -75,29 +75,29 @@ std::vector<UChar> MakeIccProfile(Bool linear) {
   for (Float value : WhiteAndPrimaries[0]) out.Fixed(value);
   out.bytes.resize(128);
   out.Word(UInt32(std::size(Tags)));
-  for (const auto& [signature, block] : Tags) {
+  for (auto const& [signature, block] : Tags) {
     out.Text(signature);
     out.Word(offsets[block]), out.Word(UInt32(blocks[block].bytes.size()));
   }
-  for (const IccWriter& block : blocks) out.bytes.insert(out.bytes.end(), block.bytes.begin(), block.bytes.end());
+  for (IccWriter const& block : blocks) out.bytes.insert(out.bytes.end(), block.bytes.begin(), block.bytes.end());
   return out.bytes;
 }
 
 // Reads bounds-checked big-endian numbers; 0 beyond the end.
 class IccReader {
  public:
-  IccReader(const void* data, Int64 size) : mData(static_cast<const UChar*>(data)), mSize(size) {}
+  IccReader(void const* data, Int64 size) : mData(static_cast<UChar const*>(data)), mSize(size) {}
   UInt32 Word(Int64 at) const { return UInt32(Short(at)) << 16 | Short(at + 2); }
   UInt32 Short(Int64 at) const { return at < 0 || at > mSize - 2 ? 0 : UInt32(mData[at]) << 8 | mData[at + 1]; }
-  Bool Has(Int64 at, const char* signature) const { return at <= mSize - 4 && !std::memcmp(mData + at, signature, 4); }
+  Bool Has(Int64 at, char const* signature) const { return at <= mSize - 4 && !std::memcmp(mData + at, signature, 4); }
 
  private:
-  const UChar* mData;
+  UChar const* mData;
   Int64 mSize;
 };
 
 // Whether the curve at the offset leaves values as they are.
-Bool IsLinearCurve(const IccReader& icc, Int64 at) {
+Bool IsLinearCurve(IccReader const& icc, Int64 at) {
   if (icc.Has(at, "para")) return icc.Short(at + 8) == 0 && icc.Word(at + 12) == 65536;
   if (!icc.Has(at, "curv")) return false;
   const Int64 count = icc.Word(at + 8);
@@ -112,17 +112,17 @@ class ColorProfileType final : public CustomDataTypeClass {
   Int32 GetId() override { return ProfileTypeId; }
   CustomDataType* AllocData() override { return ColorProfile::Alloc(); }
   void FreeData(CustomDataType* data) override { delete data; }
-  Bool CopyData(const CustomDataType* source, CustomDataType* target, AliasTrans*) override {
-    *static_cast<ColorProfile*>(target) = *static_cast<const ColorProfile*>(source);
+  Bool CopyData(CustomDataType const* source, CustomDataType* target, AliasTrans*) override {
+    *static_cast<ColorProfile*>(target) = *static_cast<ColorProfile const*>(source);
     return true;
   }
-  Int32 Compare(const CustomDataType* a, const CustomDataType* b) override {
-    return *static_cast<const ColorProfile*>(a) == *static_cast<const ColorProfile*>(b) ? 0 : 1;
+  Int32 Compare(CustomDataType const* a, CustomDataType const* b) override {
+    return *static_cast<ColorProfile const*>(a) == *static_cast<ColorProfile const*>(b) ? 0 : 1;
   }
-  Bool WriteData(const CustomDataType* data, HyperFile* file) override {
+  Bool WriteData(CustomDataType const* data, HyperFile* file) override {
     void* block = nullptr;
     Int64 size = 0;
-    if (!static_cast<const ColorProfile*>(data)->WriteProfileToMemory(block, size)) return false;
+    if (!static_cast<ColorProfile const*>(data)->WriteProfileToMemory(block, size)) return false;
     const Bool done = file->WriteMemory(block, size);
     HostFree(block);
     return done;
@@ -147,7 +147,7 @@ void ColorProfile::Free(ColorProfile*& profile) {
   profile = nullptr;
 }
 
-const ColorProfile* ColorProfile::GetDefaultLinearRGB() {
+ColorProfile const* ColorProfile::GetDefaultLinearRGB() {
   static const ColorProfile profile = [] {
     ColorProfile linear;
     linear.mLinear = true;
@@ -156,7 +156,7 @@ const ColorProfile* ColorProfile::GetDefaultLinearRGB() {
   return &profile;
 }
 
-const ColorProfile* ColorProfile::GetDefaultSRGB() {
+ColorProfile const* ColorProfile::GetDefaultSRGB() {
   static const ColorProfile profile;
   return &profile;
 }
@@ -170,7 +170,7 @@ Bool ColorProfile::WriteProfileToMemory(void*& block, Int64& size) const {
   return true;
 }
 
-Bool ColorProfile::ReadProfileFromMemory(const void* block, Int64 size) {
+Bool ColorProfile::ReadProfileFromMemory(void const* block, Int64 size) {
   if (!block || size < 132) return false;
   const IccReader icc(block, size);
   if (!icc.Has(36, "acsp")) return false;
@@ -187,7 +187,7 @@ Bool ColorProfile::ReadProfileFromMemory(const void* block, Int64 size) {
 }
 
 Bool ColorProfile::IsLinear() const { return mLinear; }
-Bool ColorProfile::operator==(const ColorProfile& other) const { return mLinear == other.mLinear; }
+Bool ColorProfile::operator==(ColorProfile const& other) const { return mLinear == other.mLinear; }
 
 ColorProfileConvert* ColorProfileConvert::Alloc() { return new ColorProfileConvert; }
 
@@ -196,8 +196,8 @@ void ColorProfileConvert::Free(ColorProfileConvert*& converter) {
   converter = nullptr;
 }
 
-Bool ColorProfileConvert::Prepare(Int32 sourceMode, const ColorProfile* source, Int32 targetMode,
-                                  const ColorProfile* target, Bool) {
+Bool ColorProfileConvert::Prepare(Int32 sourceMode, ColorProfile const* source, Int32 targetMode,
+                                  ColorProfile const* target, Bool) {
   for (Int32 mode : {sourceMode, targetMode}) {
     if (mode != ColourMode::AlphaFloat && mode != ColourMode::RgbFloat && mode != ColourMode::RgbaFloat) return false;
   }
@@ -208,9 +208,9 @@ Bool ColorProfileConvert::Prepare(Int32 sourceMode, const ColorProfile* source, 
   return true;
 }
 
-void ColorProfileConvert::ConvertRow(const void* source, void* target, Int32 count, Int32 skipSource,
+void ColorProfileConvert::ConvertRow(void const* source, void* target, Int32 count, Int32 skipSource,
                                      Int32 skipTarget) const {
-  const auto* from = static_cast<const Float32*>(source);
+  auto const* from = static_cast<Float32 const*>(source);
   auto* to = static_cast<Float32*>(target);
   for (Int32 i = 0; i < count; i++, from += mSourceComponents + skipSource, to += mTargetComponents + skipTarget) {
     const Bool grey = mSourceComponents == 1;

@@ -8,12 +8,12 @@ class ColorProfile : public CustomDataType {
  public:
   static ColorProfile* Alloc();  // a new default profile = sRGB
   static void Free(ColorProfile*& profile);
-  static const ColorProfile* GetDefaultLinearRGB();            // shared; callers allow for null
-  static const ColorProfile* GetDefaultSRGB();                 // shared
+  static ColorProfile const* GetDefaultLinearRGB();            // shared; callers allow for null
+  static ColorProfile const* GetDefaultSRGB();                 // shared
   Bool WriteProfileToMemory(void*& block, Int64& size) const;  // host-allocated block, freed by the caller
-  Bool ReadProfileFromMemory(const void* block, Int64 size);   // false leaves the profile as it was
+  Bool ReadProfileFromMemory(void const* block, Int64 size);   // false leaves the profile as it was
   Bool IsLinear() const;
-  Bool operator==(const ColorProfile&) const;  // copyable
+  Bool operator==(ColorProfile const&) const;  // copyable
 
  private:
   Bool mLinear = false;
@@ -24,10 +24,10 @@ class ColorProfileConvert {
  public:
   static ColorProfileConvert* Alloc();
   static void Free(ColorProfileConvert*& converter);
-  Bool Prepare(Int32 sourceMode, const ColorProfile* source, Int32 targetMode, const ColorProfile* target,
+  Bool Prepare(Int32 sourceMode, ColorProfile const* source, Int32 targetMode, ColorProfile const* target,
                Bool option = false);
   // one row, thread-safe
-  void ConvertRow(const void* source, void* target, Int32 count, Int32 skipSource, Int32 skipTarget) const;
+  void ConvertRow(void const* source, void* target, Int32 count, Int32 skipSource, Int32 skipTarget) const;
 
  private:
   Int32 mSourceComponents = 0, mTargetComponents = 0;

@@ -2,7 +2,7 @@
 
 #include "cinema/src/gui/HostDialog.h"
 
-iCustomGui::iCustomGui(const BaseContainer& settings, CustomGuiPlugin* plugin) : mSettings(settings), mPlugin(plugin) {}
+iCustomGui::iCustomGui(BaseContainer const& settings, CustomGuiPlugin* plugin) : mSettings(settings), mPlugin(plugin) {}
 
 Int32 iCustomGui::CustomGuiWidth() { return 0; }
 Int32 iCustomGui::CustomGuiHeight() { return mSettings.GetInt32(FourCC("defh"), 10); }
@@ -10,7 +10,7 @@ void iCustomGui::CustomGuiRedraw() {}
 Bool iCustomGui::CustomGuiLayoutChanged() { return false; }
 Bool iCustomGui::CustomGuiActivate() { return false; }
 void iCustomGui::SetDefaultForResEdit() {}
-Bool iCustomGui::SetData(const TriState<GeData>&) { return true; }
+Bool iCustomGui::SetData(TriState<GeData> const&) { return true; }
 TriState<GeData> iCustomGui::GetData() { return {}; }
 Bool iCustomGui::SupportLayoutSwitch() { return true; }
 void iCustomGui::LayoutModeChanged() {}

@@ -11,7 +11,7 @@ struct CustomGuiPlugin {
 
 class iCustomGui : public SubDialog {
  public:
-  iCustomGui(const BaseContainer& settings, CustomGuiPlugin* plugin);
+  iCustomGui(BaseContainer const& settings, CustomGuiPlugin* plugin);
   // after the operations of GeDialog, in this order
   virtual Int32 CustomGuiWidth();
   virtual Int32 CustomGuiHeight();  // 0; height: settings entry `defh` (1684366952), default 10
@@ -19,7 +19,7 @@ class iCustomGui : public SubDialog {
   virtual Bool CustomGuiLayoutChanged();
   virtual Bool CustomGuiActivate();
   virtual void SetDefaultForResEdit();
-  virtual Bool SetData(const TriState<GeData>& value);  // true
+  virtual Bool SetData(TriState<GeData> const& value);  // true
   virtual TriState<GeData> GetData();                   // empty value
   virtual Bool SupportLayoutSwitch();                   // true
   virtual void LayoutModeChanged();
@@ -36,7 +36,7 @@ class iCustomGui : public SubDialog {
 class CustomGuiData : public BaseData {
  public:
   virtual Int32 GetId() = 0;
-  virtual HostDialog* Alloc(const BaseContainer& settings) = 0;  // null = out of memory: the row stays empty
+  virtual HostDialog* Alloc(BaseContainer const& settings) = 0;  // null = out of memory: the row stays empty
   virtual void Free(HostDialog* dialog, void* userData) = 0;     // userData: the iCustomGui that Alloc made
   virtual char const* GetResourceSym();                          // name in description files
   virtual CustomProperty const* GetProperties();           // settings a description may set; table as for data types

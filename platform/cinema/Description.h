@@ -22,9 +22,9 @@ constexpr Int32 OwnLine = 24;                        // Bool, on textures: not a
 constexpr Int32 ScaleH = 30;                         // Bool: layout
 constexpr Int32 Switches = 62;                       // DescIDData: the parameter this one switches
 constexpr Int32 TakesShaders = 65;                   // Bool, on links
-constexpr Int32 Symbol = 999;  // String, for scripts and context help; on the root the resource name
-constexpr Int32 Unit = 8001;   // String: percent (0.5 is 50 %), degree (of radians), length; others as they are
-constexpr Int32 Shows = 8004;  // Int32: the parameter that this one shows in another form, and changes when set
+constexpr Int32 Symbol = 999;   // String, for scripts and context help; on the root the resource name
+constexpr Int32 Unit = 8001;    // String: percent (0.5 is 50 %), degree (of radians), length; others as they are
+constexpr Int32 Shows = 8004;   // Int32: the parameter that this one shows in another form, and changes when set
 constexpr Int32 Preset = 8005;  // Bool: choosing it sets other parameters, which count from then on
 constexpr Int32 Open = 8002, Last = 8006;  // Bool, of groups: starts unfolded; stands below all others
 constexpr Int32 Columns = 8003;            // Int32, of groups: check boxes beside each other

@@ -101,7 +101,7 @@ Bool GeClipMap::Create(Int32 w, Int32 h, Int32 bits) {
   return true;
 }
 
-Bool GeClipMap::Create(const BaseBitmap* bmp) {
+Bool GeClipMap::Create(BaseBitmap const* bmp) {
   BaseBitmap const* const alpha = bmp ? bmp->GetInternalAlpha() : nullptr;
   if (!bmp || !Create(bmp->GetWidth(), bmp->GetHeight(), alpha ? 32 : 24)) return false;
   PixelBuffer const& source = *ContentOf(*bmp).pixels;
@@ -244,7 +244,7 @@ void GeClipMap::FillTriangle(Int32 x1, Int32 y1, Int32 x2, Int32 y2, Int32 x3, I
   }
 }
 
-void GeClipMap::PutMap(Int32 x, Int32 y, const GeClipMap& source, Int32 sx1, Int32 sy1, Int32 sx2, Int32 sy2, Int32) {
+void GeClipMap::PutMap(Int32 x, Int32 y, GeClipMap const& source, Int32 sx1, Int32 sy1, Int32 sx2, Int32 sy2, Int32) {
   ClipPixels& to = *mPixels;
   ClipPixels const& from = *source.mPixels;
   // What lies outside on either side is cut.
@@ -275,7 +275,7 @@ void GeClipMap::GetDefaultFont(Int32, BaseContainer& font) {
   BaseContainer const* const preferences = WorldPreferences();
   font = preferences ? preferences->GetContainer(FontPreferences) : BaseContainer();
 }
-Float GeClipMap::GetFontSize(const BaseContainer& font, Int32 sizeType) {
+Float GeClipMap::GetFontSize(BaseContainer const& font, Int32 sizeType) {
   constexpr Float Usual = 11;
   return font.GetFloat(FontSize + sizeType, Usual);
 }
@@ -283,15 +283,15 @@ void GeClipMap::StoreFontSize(BaseContainer& font, Int32 sizeType, Float size) {
   font.SetFloat(FontSize + sizeType, size);
 }
 
-Bool GeClipMap::UseFont(const BaseContainer* font, Float height) {
+Bool GeClipMap::UseFont(BaseContainer const* font, Float height) {
   constexpr Float Tallest = 1000;
   mPixels->font = {Int32(std::clamp(height, 1.0, Tallest)), font && font->GetInt32(FontWeight) >= BoldWeight};
   return true;
 }
-Int32 GeClipMap::TextWidth(const String& text) const { return MeasureText(mPixels->font, text); }
+Int32 GeClipMap::TextWidth(String const& text) const { return MeasureText(mPixels->font, text); }
 Int32 GeClipMap::TextHeight() const { return GetFontHeight(mPixels->font); }
 
-void GeClipMap::PutText(Int32 x, Int32 y, const String& text) {
+void GeClipMap::PutText(Int32 x, Int32 y, String const& text) {
   ClipPixels& pixels = *mPixels;
   if (x >= pixels.width || y >= pixels.height) return;
   TextMask const& mask = DrawText(pixels.font, text);

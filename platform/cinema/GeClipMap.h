@@ -14,7 +14,7 @@ class GeClipMap {
   static GeClipMap* Alloc();
   static void Free(GeClipMap*& map);
   Bool Create(Int32 w, Int32 h, Int32 bits);  // 24 or 32; black, opaque at 24 bits, clear at 32; false: out of memory
-  Bool Create(const BaseBitmap* bmp);
+  Bool Create(BaseBitmap const* bmp);
   void Clear();  // no pixels, size 0
   Int32 Width() const;
   Int32 Height() const;
@@ -35,15 +35,15 @@ class GeClipMap {
   void FillQuarter(Int32 x1, Int32 y1, Int32 x2, Int32 y2, GE_CM_ARCSEGMENT segment);
   void FillTriangle(Int32 x1, Int32 y1, Int32 x2, Int32 y2, Int32 x3, Int32 y3);
   // 0 copy; when blending, with the alpha of the source
-  void PutMap(Int32 x, Int32 y, const GeClipMap& source, Int32 sx1, Int32 sy1, Int32 sx2, Int32 sy2, Int32 mode);
+  void PutMap(Int32 x, Int32 y, GeClipMap const& source, Int32 sx1, Int32 sy1, Int32 sx2, Int32 sy2, Int32 mode);
 
   static void GetDefaultFont(Int32 type, BaseContainer& font);          // type 0
-  static Float GetFontSize(const BaseContainer& font, Int32 sizeType);  // type 0; default 11
+  static Float GetFontSize(BaseContainer const& font, Int32 sizeType);  // type 0; default 11
   static void StoreFontSize(BaseContainer& font, Int32 sizeType, Float size);
-  Bool UseFont(const BaseContainer* font, Float height);  // null: default; key 502 = 700 is bold
-  Int32 TextWidth(const String& text) const;
+  Bool UseFont(BaseContainer const* font, Float height);  // null: default; key 502 = 700 is bold
+  Int32 TextWidth(String const& text) const;
   Int32 TextHeight() const;
-  void PutText(Int32 x, Int32 y, const String& text);  // top left corner
+  void PutText(Int32 x, Int32 y, String const& text);  // top left corner
 
  private:
   GeClipMap();

@@ -15,13 +15,13 @@ GeDialog::~GeDialog() { mHost->Abandon(); }
 
 Bool GeDialog::CreateLayout() { return true; }
 Bool GeDialog::InitValues() { return true; }
-Bool GeDialog::CoreMessage(Int32, const BaseContainer&) { return true; }
-Bool GeDialog::Command(Int32, const BaseContainer&) { return false; }
+Bool GeDialog::CoreMessage(Int32, BaseContainer const&) { return true; }
+Bool GeDialog::Command(Int32, BaseContainer const&) { return false; }
 Bool GeDialog::AskClose() { return false; }
-void GeDialog::Timer(const BaseContainer&) {}
+void GeDialog::Timer(BaseContainer const&) {}
 void GeDialog::DestroyWindow() {}
 
-Bool GeDialog::Message(const BaseContainer& msg, BaseContainer&) {
+Bool GeDialog::Message(BaseContainer const& msg, BaseContainer&) {
   constexpr Int32 WantsToClose = FourCC("chkc");
   switch (msg.GetId()) {
     case WantsToClose:
@@ -50,7 +50,7 @@ Bool GeDialog::RestoreLayout(Int32 pluginId, Int32 subId, void*) {
 
 Bool GeDialog::Close(Bool result) { return mHost->Close(result); }
 Bool GeDialog::IsOpen() const { return mHost->GetRoot(); }
-void GeDialog::SetTitle(const String& title) { mHost->SetTitle(title); }
+void GeDialog::SetTitle(String const& title) { mHost->SetTitle(title); }
 String GeDialog::GetTitle() const { return mHost->title; }
 void GeDialog::SetTimer(Int32 ms) { mHost->timer.Start(ms); }
 
@@ -60,12 +60,12 @@ HostWindow* GeDialog::GetWindow() const {
   return &mHost->window;
 }
 
-void GeDialog::TellParent(const BaseContainer& msg) {
+void GeDialog::TellParent(BaseContainer const& msg) {
   auto const self = mHost;  // whoever hears it may free this dialog
   if (self->place && self->place->owner) self->place->owner->Hear(*self->place, msg);
 }
 
-Bool GeDialog::TellGadget(Int32 id, const BaseContainer& msg, BaseContainer* result) {
+Bool GeDialog::TellGadget(Int32 id, BaseContainer const& msg, BaseContainer* result) {
   Gadget* const gadget = mHost->Find(id);
   return gadget && gadget->Message(msg, result);
 }
@@ -127,8 +127,8 @@ Bool GeDialog::PutNumber(Int32 id, Float v, Float min, Float max, Float step, In
 }
 
 Bool GeDialog::PutSwitch(Int32 id, Bool v) { return Show(*mHost, id, v); }
-Bool GeDialog::PutText(Int32 id, const String& v) { return Show(*mHost, id, v); }
-Bool GeDialog::PutFile(Int32 id, const Filename& v) { return Show(*mHost, id, v); }
+Bool GeDialog::PutText(Int32 id, String const& v) { return Show(*mHost, id, v); }
+Bool GeDialog::PutFile(Int32 id, Filename const& v) { return Show(*mHost, id, v); }
 
 Bool GeDialog::ReadInteger(Int32 id, Int32& v) const {
   return Read(*mHost, id, v, [](GeData const& value) { return value.GetInt32(); });

@@ -22,11 +22,11 @@ class GeUserArea {
   virtual void Sized(Int32 w, Int32 h);
   virtual void Draw(Int32 x1, Int32 y1, Int32 x2, Int32 y2);
   // inclusive; default calls Draw
-  virtual void DrawMsg(Int32 x1, Int32 y1, Int32 x2, Int32 y2, const BaseContainer& msg);
-  virtual Bool InputEvent(const BaseContainer& msg);  // true = handled
-  virtual Bool CoreMessage(Int32 id, const BaseContainer& msg);
-  virtual void Timer(const BaseContainer& msg);
-  virtual Bool Message(const BaseContainer& msg, BaseContainer& result);
+  virtual void DrawMsg(Int32 x1, Int32 y1, Int32 x2, Int32 y2, BaseContainer const& msg);
+  virtual Bool InputEvent(BaseContainer const& msg);  // true = handled
+  virtual Bool CoreMessage(Int32 id, BaseContainer const& msg);
+  virtual void Timer(BaseContainer const& msg);
+  virtual Bool Message(BaseContainer const& msg, BaseContainer& result);
 
   void Redraw(Bool threaded = false);  // queues a DrawMsg of the whole area; any thread
   Int32 GetWidth() const;
@@ -42,17 +42,17 @@ class GeUserArea {
   // drawing, inside Draw and DrawMsg
   void BeginOffscreen(Int32 x1, Int32 y1, Int32 x2, Int32 y2);
   void UsePen(Int32 colorId);
-  void UsePen(const Vector& color);
+  void UsePen(Vector const& color);
   void FillBox(Int32 x1, Int32 y1, Int32 x2, Int32 y2);
   void DrawStroke(Int32 x1, Int32 y1, Int32 x2, Int32 y2);
   void UseFont(Int32 font);  // 0 default, 2 bold
   void UseTextColors(Int32 textId, Int32 backgroundId);
-  void PutText(const String& text, Int32 x, Int32 y);  // top left corner
-  Int32 TextWidth(const String& text) const;
+  void PutText(String const& text, Int32 x, Int32 y);  // top left corner
+  Int32 TextWidth(String const& text) const;
   Int32 FontHeight() const;
   Int32 BaseLine() const;
   // 0 copy, 257 with alpha; scales
-  void PutBitmap(const BaseBitmap* bmp, Int32 x, Int32 y, Int32 w, Int32 h, Int32 sx, Int32 sy, Int32 sw, Int32 sh,
+  void PutBitmap(BaseBitmap const* bmp, Int32 x, Int32 y, Int32 w, Int32 h, Int32 sx, Int32 sy, Int32 sw, Int32 sh,
                  Int32 mode);
 
   // input
@@ -64,11 +64,11 @@ class GeUserArea {
   void RemoveLastCursorInfo(void (*left)());  // called once when the pointer leaves the area
 
   // drag and drop, inside Message 10003
-  Bool CheckDropArea(const BaseContainer& msg, Bool horizontal, Bool vertical);
-  Bool GetDragObject(const BaseContainer& msg, Int32* type, void** object);
+  Bool CheckDropArea(BaseContainer const& msg, Bool horizontal, Bool vertical);
+  Bool GetDragObject(BaseContainer const& msg, Int32* type, void** object);
   Bool SetDragDestination(Int32 cursor);  // true
   // returns after the drop; false = cancelled or dropped nowhere
-  Bool StartDrag(const BaseContainer& inputEvent, Int32 type, void* object, Int32 flags);
+  Bool StartDrag(BaseContainer const& inputEvent, Int32 type, void* object, Int32 flags);
 
  private:
   friend struct AreaState;

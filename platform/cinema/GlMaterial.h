@@ -58,7 +58,7 @@ struct GlSetUniformParametersMsg {
 enum class GlProgramType : Int32 { Vertex = 1, Fragment = 2 };
 enum class GlUniformParamType : Int32 { OneFloat = 0, FourFloats = 3, OneInteger = 8, Texture2D = 16 };
 enum class DRAW_ALPHA : Int32 { None = 10, Normal = 12, Image = 13 };
-using GlErrorHandler = Int32 (*)(const String& text);
+using GlErrorHandler = Int32 (*)(String const& text);
 struct GlRecord {
   std::vector<String> uniforms, lines, errors;
   std::map<Int64, GeData> values;  // by handle; of a texture its width, 0: none
@@ -67,25 +67,25 @@ struct GlRecord {
 // One OpenGL program, and a record of what it was told. Materials whose identity is the same share one.
 class GlProgramFactory {
  public:
-  static void* _IncreaseBufferSize(GlGetIdentity* identity, Int32 size, Int32 line, const char* file);
+  static void* _IncreaseBufferSize(GlGetIdentity* identity, Int32 size, Int32 line, char const* file);
   // the same record for the same numbers, released with the factory
   void* GetDescriptionData(Int32 objectIndex, Int32 dataIndex, void* (*alloc)(), void (*release)(void*),
                            Bool (*read)(GlReadDescriptionData*, void*),
-                           Bool (*write)(GlWriteDescriptionData*, const void*));
-  String AddUniformParameter(GlProgramType program, GlUniformParamType type, const char* name);  // the name it assigns
-  Int64 GetParameterHandle(GlProgramType program, const char* assignedName);                     // 0 = unknown
+                           Bool (*write)(GlWriteDescriptionData*, void const*));
+  String AddUniformParameter(GlProgramType program, GlUniformParamType type, char const* name);  // the name it assigns
+  Int64 GetParameterHandle(GlProgramType program, char const* assignedName);                     // 0 = unknown
   void AddErrorHandler(GlErrorHandler handler);
   void StartLightLoop();
-  void AddLine(GlProgramType program, const String& text);
+  void AddLine(GlProgramType program, String const& text);
   void SetParameterReal(Int64 handle, Float32 value);
-  void SetParameterReal4(Int64 handle, const Float32* values);
+  void SetParameterReal4(Int64 handle, Float32 const* values);
   void SetParameterUint(Int64 handle, UInt32 value);
   // (handle, bitmap or null, 0, 13); null is white
-  void SetParameterTexture2D(Int64 handle, const BaseBitmap* bitmap, Int32 flags, DRAW_ALPHA alpha, void* = nullptr);
+  void SetParameterTexture2D(Int64 handle, BaseBitmap const* bitmap, Int32 flags, DRAW_ALPHA alpha, void* = nullptr);
   static Bool WriteParameter(GlWriteDescriptionData* data, Int64 value);
   static Bool ReadParameter(GlReadDescriptionData* data, Int64& value);  // false at the end
 
-  const GlRecord& GetRecord() const;  // read back
+  GlRecord const& GetRecord() const;  // read back
   Bool IsReady();                     // compiled and linked; a mistake goes to the error handlers, once
 
   GlProgramFactory();

@@ -18,7 +18,7 @@ class ColorTable {
     return found != mColors.end() ? found->second : Vector();
   }
 
-  Bool Set(Int32 id, const Vector& color) {
+  Bool Set(Int32 id, Vector const& color) {
     {
       std::lock_guard guard(mLock);
       auto const found = mColors.find(id);
@@ -62,6 +62,6 @@ ColorTable& GetViewColors() {
 }  // namespace
 
 Vector GetGuiColor(Int32 id) { return GetInterfaceColors().Get(id); }
-Bool SetGuiColor(Int32 id, const Vector& c) { return GetInterfaceColors().Set(id, c); }
+Bool SetGuiColor(Int32 id, Vector const& c) { return GetInterfaceColors().Set(id, c); }
 Vector GetViewColor(Int32 id) { return GetViewColors().Get(id); }
-Bool SetViewColor(Int32 id, const Vector& c) { return GetViewColors().Set(id, c); }
+Bool SetViewColor(Int32 id, Vector const& c) { return GetViewColors().Set(id, c); }

@@ -15,6 +15,6 @@ namespace ViewColor {
 constexpr Int32 HighlightedHandle = 12, Handle = 47, SelectedObject = 60;
 }
 Vector GetGuiColor(Int32 id);
-Bool SetGuiColor(Int32 id, const Vector& c);  // 0..1, unknown ids black; setting sends `drcl`
+Bool SetGuiColor(Int32 id, Vector const& c);  // 0..1, unknown ids black; setting sends `drcl`
 Vector GetViewColor(Int32 id);
-Bool SetViewColor(Int32 id, const Vector& c);
+Bool SetViewColor(Int32 id, Vector const& c);

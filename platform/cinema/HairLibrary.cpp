@@ -109,8 +109,8 @@ Float HairMaterialData::GetThickness(Int32, Float t, Int32) {
   return mRootThickness + (mTipThickness - mRootThickness) * t;
 }
 
-Vector HairMaterialData::GetColor(Int32, Float t, const Vector&, const Vector&, const Vector& uv, const Vector& normal,
-                                  VolumeData* vd, const RayHitID&, Int32) {
+Vector HairMaterialData::GetColor(Int32, Float t, Vector const&, Vector const&, Vector const& uv, Vector const& normal,
+                                  VolumeData* vd, RayHitID const&, Int32) {
   Vector const colour = mColour.GetColour(t) * mBrightness;
   if (!mTextures) return colour;
   ChannelData point{};
@@ -120,18 +120,18 @@ Vector HairMaterialData::GetColor(Int32, Float t, const Vector&, const Vector&, 
   return mTextures->Cover(colour, point);
 }
 
-Vector HairMaterialData::GetBackColor(Int32, Float t, const Vector&, const Vector&, const Vector&, const Vector&,
-                                      const Vector&, VolumeData*, const RayHitID&, Int32) {
+Vector HairMaterialData::GetBackColor(Int32, Float t, Vector const&, Vector const&, Vector const&, Vector const&,
+                                      Vector const&, VolumeData*, RayHitID const&, Int32) {
   return mHasBackLight ? mBackColour.GetColour(t) * mBackBrightness : Vector();
 }
 
-Bool HairMaterialData::GetSpecularColor(Int32, Float, const Vector&, const Vector&, const Vector&, VolumeData*,
-                                        const RayHitID&, Vector& first, Vector& second) {
+Bool HairMaterialData::GetSpecularColor(Int32, Float, Vector const&, Vector const&, Vector const&, VolumeData*,
+                                        RayHitID const&, Vector& first, Vector& second) {
   first = second = mSpecular;  // how strong they are says GetMaterialData
   return true;
 }
 
-Float HairMaterialData::GetTransparency(Int32, Float t, const Vector&, const Vector&, VolumeData*, Int32) {
+Float HairMaterialData::GetTransparency(Int32, Float t, Vector const&, Vector const&, VolumeData*, Int32) {
   if (!mIsTransparent) return 0;
   Vector const colour = mTransparency.GetColour(t);
   return (colour.x + colour.y + colour.z) / 3;

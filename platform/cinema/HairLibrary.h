@@ -20,13 +20,13 @@ class HairMaterialData {
                        Bool& b8, Float& v9, Float& v10, Bool& b11, Float& v12, Float& v13, Float& v14, Bool& b15,
                        Bool& b16, Float& v17, Float& v18, Float& v19, Float& v20);
   Float GetThickness(Int32 guide, Float t, Int32 map);
-  Vector GetColor(Int32 guide, Float t, const Vector& p3, const Vector& position, const Vector& p1, const Vector& p2,
-                  VolumeData* vd, const RayHitID& hit, Int32 map);
-  Vector GetBackColor(Int32 guide, Float t, const Vector& front, const Vector& p3, const Vector& position,
-                      const Vector& p1, const Vector& p2, VolumeData* vd, const RayHitID& hit, Int32 map);
-  Bool GetSpecularColor(Int32 guide, Float t, const Vector& position, const Vector& p1, const Vector& p2,
-                        VolumeData* vd, const RayHitID& hit, Vector& first, Vector& second);
-  Float GetTransparency(Int32 guide, Float t, const Vector& p1, const Vector& p2, VolumeData* vd, Int32 map);
+  Vector GetColor(Int32 guide, Float t, Vector const& p3, Vector const& position, Vector const& p1, Vector const& p2,
+                  VolumeData* vd, RayHitID const& hit, Int32 map);
+  Vector GetBackColor(Int32 guide, Float t, Vector const& front, Vector const& p3, Vector const& position,
+                      Vector const& p1, Vector const& p2, VolumeData* vd, RayHitID const& hit, Int32 map);
+  Bool GetSpecularColor(Int32 guide, Float t, Vector const& position, Vector const& p1, Vector const& p2,
+                        VolumeData* vd, RayHitID const& hit, Vector& first, Vector& second);
+  Float GetTransparency(Int32 guide, Float t, Vector const& p1, Vector const& p2, VolumeData* vd, Int32 map);
 
  private:
   friend class HairObject;
@@ -46,7 +46,7 @@ class HairGuides {
  public:
   Int32 GetCount() const { return mCount; }
   Int32 GetSegmentCount() const { return mSegments; }
-  const Vector* GetPoints() const { return mPoints.Read(); }  // world space, guide after guide, segments + 1 each
+  Vector const* GetPoints() const { return mPoints.Read(); }  // world space, guide after guide, segments + 1 each
   Vector GetRootUV(Int32 guide) const;
   // position and normal in world space, polygon (-1: grows on none); false: no such guide
   Bool GetRootData(Int32 guide, Vector& first, Vector& second, Int32& index, Bool flag1, Bool flag2, Bool flag3) const;

@@ -40,8 +40,8 @@ std::atomic<Host*> gHost{nullptr};
 std::atomic<HostState*> gState{nullptr};
 ModuleRecord* gActiveModule = nullptr;
 
-std::string PathText(const Filename& name) { return name.GetString().ToUtf8(); }
-Filename NameOf(const fs::path& path) { return Filename(path.c_str()); }
+std::string PathText(Filename const& name) { return name.GetString().ToUtf8(); }
+Filename NameOf(fs::path const& path) { return Filename(path.c_str()); }
 
 Filename RunningProgram() {
   std::error_code error;
@@ -66,7 +66,7 @@ void const* BaseOf(void const* address, Filename* file = nullptr) {
 // Command classes have another form for hosts before 21000, so neither side can use the other's.
 Bool HasR20Commands(Int32 api) { return api < 21000; }
 
-void AnnounceResources(const ModuleRecord& module) {
+void AnnounceResources(ModuleRecord const& module) {
   Filename const resources = module.folder + Filename("res");
   if (fs::is_directory(PathText(resources))) AddResourceFolder(resources);
 }
@@ -107,7 +107,7 @@ Int32 ModuleRecord::Call(EntryAction action, Int32 id, void* data) {
   return entry(action, id, data);
 }
 
-Host* Host::Start(const HostOptions& options) {
+Host* Host::Start(HostOptions const& options) {
   if (gHost) return nullptr;
   MarkMainThread();
 
@@ -135,7 +135,7 @@ Host* Host::Start(const HostOptions& options) {
 
 Host* Host::Get() { return gHost; }
 
-PluginModule* Host::Load(const Filename& library) {
+PluginModule* Host::Load(Filename const& library) {
   std::error_code error;
   fs::path const path = fs::canonical(PathText(library), error);
   if (error) {
@@ -165,7 +165,7 @@ PluginModule* Host::Load(const Filename& library) {
   return module;
 }
 
-Int32 Host::LoadFolder(const Filename& folder) {
+Int32 Host::LoadFolder(Filename const& folder) {
   std::vector<fs::path> libraries;
   std::error_code error;
   for (fs::recursive_directory_iterator entry(PathText(folder), error), end; !error && entry != end;
@@ -175,7 +175,7 @@ Int32 Host::LoadFolder(const Filename& folder) {
   return Int32(std::count_if(libraries.begin(), libraries.end(), [this](auto& path) { return Load(NameOf(path)); }));
 }
 
-PluginModule* Host::Attach(PluginEntryFunction entry, const Filename& folder) {
+PluginModule* Host::Attach(PluginEntryFunction entry, Filename const& folder) {
   auto module = std::make_unique<ModuleRecord>();
   module->entry = entry;
   module->folder = folder;
@@ -239,7 +239,7 @@ void Host::Pump(Int32 waitMs) {
     if (!module->ended) module->Call(EntryAction::Idle);
 }
 
-Bool Host::PumpUntil(const std::function<Bool()>& done, Int32 timeoutMs) {
+Bool Host::PumpUntil(std::function<Bool()> const& done, Int32 timeoutMs) {
   using Clock = std::chrono::steady_clock;
   auto const end = Clock::now() + std::chrono::milliseconds(timeoutMs);
   while (!done()) {

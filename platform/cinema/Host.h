@@ -42,18 +42,18 @@ struct PluginModule {
 // loaded between Start and Launch.
 class Host {
  public:
-  static Host* Start(const HostOptions& options);  // null when one runs already
+  static Host* Start(HostOptions const& options);  // null when one runs already
   static Host* Get();                              // null before Start and after Stop
   // RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE; null with a console line on failure, and for an R20 build in a later host or
   // the reverse
-  PluginModule* Load(const Filename& library);
-  Int32 LoadFolder(const Filename& folder);                                 // every *.so below it, by path; count
-  PluginModule* Attach(PluginEntryFunction entry, const Filename& folder);  // plug-in code linked into a test program
+  PluginModule* Load(Filename const& library);
+  Int32 LoadFolder(Filename const& folder);                                 // every *.so below it, by path; count
+  PluginModule* Attach(PluginEntryFunction entry, Filename const& folder);  // plug-in code linked into a test program
   std::vector<PluginModule*> GetModules() const;                            // in the order of loading
   void Launch();                                                            // start-up sequence
   Bool Send(Int32 message, void* data = nullptr);  // to all modules; true when one answered true
   void Pump(Int32 waitMs = 0);                     // one turn of the main loop
-  Bool PumpUntil(const std::function<Bool()>& done, Int32 timeoutMs);
+  Bool PumpUntil(std::function<Bool()> const& done, Int32 timeoutMs);
   void Advance(Int32 ms);
   void Stop();  // shut-down sequence
 

@@ -31,7 +31,7 @@ AnswerCheck OfType(Int32 type) {
 }  // namespace
 
 // The console keeps what was asked.
-Bool GeOutString(const String& text, Int32 flags) {
+Bool GeOutString(String const& text, Int32 flags) {
   GePrint(text);
   GeData const answer =
       AskUser(Ask::Message, {.text = text}, OfType(DataType::Integer), [&] { return Boxes::Tell(text, flags); });
@@ -40,13 +40,13 @@ Bool GeOutString(const String& text, Int32 flags) {
 
 Bool QuestionDialog(Int32 stringId) { return QuestionDialog(GeLoadString(stringId)); }
 
-Bool QuestionDialog(const String& text) {
+Bool QuestionDialog(String const& text) {
   GePrint(text);
   auto const askPerson = [&] { return Boxes::AskYesOrNo(text); };
   return AskUser(Ask::Question, {.text = text}, OfType(DataType::Integer), askPerson).GetBool();
 }
 
-String AskWhich(const String& text, const std::vector<String>& answers) {
+String AskWhich(String const& text, std::vector<String> const& answers) {
   GePrint(text);
   auto const check = [&](GeData const& given) {
     return std::ranges::find(answers, given.GetString()) != answers.end() ? given : GeData();
@@ -96,7 +96,7 @@ Bool Filename::FileSelect(Int32 kind, Int32 mode, String const& title, String co
 
 void GeShowMouse(Int32 cursor) { ShowToUser({.kind = "cursor", .answer = cursor}); }
 
-void StatusSetText(const String& text) {
+void StatusSetText(String const& text) {
   ChangeStatus([&](StatusBar& bar) { bar.text = text; });
 }
 

@@ -10,7 +10,7 @@ class BaseCustomGui {
   virtual ~BaseCustomGui();
   Int32 GetGuiId() const;
   GeData GetValue() const;
-  void SetValue(const GeData& value);
+  void SetValue(GeData const& value);
 
  protected:
   Gadget& mGadget;
@@ -21,7 +21,7 @@ class DescriptionCustomGui : public BaseCustomGui {
  public:
   using BaseCustomGui::BaseCustomGui;
   void SetObject(BaseList2D* node);
-  void SetObjectList(const AtomArray& nodes);  // null or empty: no rows
+  void SetObjectList(AtomArray const& nodes);  // null or empty: no rows
   AttributePanel& GetPanel();
 };
 
@@ -30,8 +30,8 @@ using ButtonPopup = void (*)(void* user);
 class BitmapButtonGui : public BaseCustomGui {
  public:
   using BaseCustomGui::BaseCustomGui;
-  void SetImage(const BaseBitmap* bmp, Bool second = false);  // copies; null: no image
-  void SetImage(const NodeIcon& icon, Bool second = false);
+  void SetImage(BaseBitmap const* bmp, Bool second = false);  // copies; null: no image
+  void SetImage(NodeIcon const& icon, Bool second = false);
   void SetImage(Int32 iconId, Bool second = false);
   void SetToggle(Bool on);
   void SetPopup(ButtonPopup open, void* user);
@@ -40,7 +40,7 @@ class BitmapButtonGui : public BaseCustomGui {
 class HtmlViewerGui : public BaseCustomGui {
  public:
   using BaseCustomGui::BaseCustomGui;
-  void SetUrl(const String& url, Int32 flags);
+  void SetUrl(String const& url, Int32 flags);
   String GetUrl() const;        // flags 1; nothing is fetched
   void DoAction(Int32 action);  // 0 back, 1 forward, 4 load
 };
@@ -48,5 +48,5 @@ class HtmlViewerGui : public BaseCustomGui {
 class HyperLinkGui : public BaseCustomGui {
  public:
   using BaseCustomGui::BaseCustomGui;
-  void SetLink(const String& url, const String& text = {});  // a click goes through GeOpenHTML
+  void SetLink(String const& url, String const& text = {});  // a click goes through GeOpenHTML
 };

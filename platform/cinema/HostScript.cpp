@@ -150,12 +150,12 @@ void HostScript::Reset() {
   gMouseShape = mCursor = Cursor::Arrow;
 }
 
-void HostScript::Answer(Ask kind, const GeData& answer, const String& match) {
+void HostScript::Answer(Ask kind, GeData const& answer, String const& match) {
   std::lock_guard guard(gLock);
   gSingleAnswers.push_back({kind, answer, match});
 }
 
-void HostScript::Always(Ask kind, const GeData& answer, const String& match) {
+void HostScript::Always(Ask kind, GeData const& answer, String const& match) {
   std::lock_guard guard(gLock);
   gLastingAnswers.push_back({kind, answer, match});
 }
@@ -167,7 +167,7 @@ Int32 HostScript::GetMouseShape() {
   return gMouseShape;
 }
 
-const std::vector<UiEvent>& HostScript::GetTranscript() const {
+std::vector<UiEvent> const& HostScript::GetTranscript() const {
   std::lock_guard guard(gLock);
   std::ranges::move(gNewEvents, std::back_inserter(gTranscript));
   gNewEvents.clear();
@@ -186,7 +186,7 @@ static void PlaySteps(HostScript& script, JsonValue const& dialog) {
   });
 }
 
-Bool HostScript::Load(const Filename& json, String* error) {
+Bool HostScript::Load(Filename const& json, String* error) {
   String fault;
   JsonValue script;
   std::vector<ScriptReader::Row> rows;

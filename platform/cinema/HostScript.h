@@ -29,22 +29,22 @@ class DialogDriver {
   GeDialog* Get() const;
   String Title() const;
   Bool Press(Int32 id);                     // button; toggles a check box
-  Bool Set(Int32 id, const GeData& value);  // as typed or chosen; refused when disabled, hidden or out of range
+  Bool Set(Int32 id, GeData const& value);  // as typed or chosen; refused when disabled, hidden or out of range
   Bool Select(Int32 id, Int32 start, Int32 cursor);  // in an edit field
   GeData Value(Int32 id);
   String Text(Int32 id);
   Bool Exists(Int32 id);
   Bool Enabled(Int32 id);
   Bool Visible(Int32 id);
-  Bool Menu(const String& path);  // "Create/New view"
+  Bool Menu(String const& path);  // "Create/New view"
   AttributePanel* Panel(Int32 id);
   // items by name, "a/b"
-  Bool TreeClick(Int32 id, const String& path, Int32 column, Int32 channel = 1, QUALIFIER q = {}, Bool twice = false);
+  Bool TreeClick(Int32 id, String const& path, Int32 column, Int32 channel = 1, QUALIFIER q = {}, Bool twice = false);
   // position 1, 2, 4
-  Bool TreeDrag(Int32 from, const String& item, Int32 to, const String& target, Int32 position, Bool copy = false);
+  Bool TreeDrag(Int32 from, String const& item, Int32 to, String const& target, Int32 position, Bool copy = false);
   Bool TreeKey(Int32 id, Int32 key);
-  Bool TreeCheck(Int32 id, const String& path, Int32 column);
-  Bool TreeRename(Int32 id, const String& path, const String& name);
+  Bool TreeCheck(Int32 id, String const& path, Int32 column);
+  Bool TreeRename(Int32 id, String const& path, String const& name);
   std::vector<String> TreeRows(Int32 id);  // shown rows, indented by level
   Bool Mouse(Int32 area, Int32 x, Int32 y, Int32 channel = 1, QUALIFIER q = {}, Bool twice = false);
   Bool Wheel(Int32 area, Int32 x, Int32 y, Int32 value);
@@ -52,8 +52,8 @@ class DialogDriver {
   Bool Drop(Int32 area, Int32 x, Int32 y, Int32 type, void* object);  // as HostScript::Drop
   void Leave();
   BaseBitmap* Snapshot(Int32 area);    // what DrawMsg drew; caller frees
-  Bool Picture(const Filename& file);  // the window as it looks now
-  void SetWeights(Int32 group, const BaseContainer& weights);
+  Bool Picture(Filename const& file);  // the window as it looks now
+  void SetWeights(Int32 group, BaseContainer const& weights);
   void Resize(Int32 w, Int32 h);
   void Wait(Int32 ms);
   void CloseWindow();  // the window's own close button
@@ -75,14 +75,14 @@ class HostScript {
 
   // answers: taken in order among those whose `match` is part of the shown text or title; empty matches all
   // Bool, String, Vector, Filename; Popup: id, or String "Submenu/Entry"; false dismisses anything
-  void Answer(Ask kind, const GeData& answer, const String& match = {});
-  void Always(Ask kind, const GeData& answer, const String& match = {});  // used when no single answer fits
+  void Answer(Ask kind, GeData const& answer, String const& match = {});
+  void Always(Ask kind, GeData const& answer, String const& match = {});  // used when no single answer fits
   // run once per opened dialog, inside its main loop
-  void OnDialog(const String& match, std::function<void(DialogDriver&)> steps);
+  void OnDialog(String const& match, std::function<void(DialogDriver&)> steps);
 
   // input
   // to the focused area, dialog, manager's shortcuts or view
-  void Key(Int32 key, QUALIFIER q = {}, const String& text = {});
+  void Key(Int32 key, QUALIFIER q = {}, String const& text = {});
   void HoldKey(Int32 charCode, Bool down);
   void PlanDrag(std::vector<MouseStep> steps, Bool escape = false);  // for the next mouse drag anywhere
   // In open views of the active document. Handles can be seen and caught on selected objects only.
@@ -93,8 +93,8 @@ class HostScript {
   // caught, or it went away. Handles are caught in the active view, under the first step's qualifier; -1 is the object
   // itself, which moves across the view.
   Bool DragHandle(BaseObject* op, Int32 handle, std::vector<MouseStep> steps);
-  Bool MoveCamera(BaseDraw* view, const Matrix& target, Int32 steps);
-  void Pick(BaseDocument* doc, const AtomArray& objects);
+  Bool MoveCamera(BaseDraw* view, Matrix const& target, Int32 steps);
+  void Pick(BaseDocument* doc, AtomArray const& objects);
   void CancelPick(BaseDocument* doc);
   void PlanDrop(BaseList2D* onto);
   void PlanDropOnMaterials();
@@ -106,12 +106,12 @@ class HostScript {
   DialogDriver Find(Int32 pluginId, Int32 subId = 0);  // an open non-modal dialog
   Bool Restore(Int32 command);         // what a saved layout does with a command's window: `RestoreLayout`
   Int32 GetCursor(), GetMouseShape();  // from cursor information; from GeShowMouse
-  const std::vector<UiEvent>& GetTranscript() const;  // the newest 10000 at least
+  std::vector<UiEvent> const& GetTranscript() const;  // the newest 10000 at least
   // Answers and steps from a file; false: nothing was taken over.
   // { "answers": [{"ask": "popup", "match": "Clear", "answer": "Noise", "always": true}],
   //   "dialogs": [{"match": "Export", "steps": [{"set": [1015, false]}, {"press": 1009}]}] }
   // Steps are done once, when the dialog opens. One that no user could do is a fault, and the last one.
-  Bool Load(const Filename& json, String* error = nullptr);
+  Bool Load(Filename const& json, String* error = nullptr);
 
  private:
   friend void SetShownCursor(Int32 cursor);

@@ -93,7 +93,7 @@ void HostScript::Hover(BaseDraw* view, Int32 x, Int32 y) {
   view->SetPointer(caught.object ? caught.object : FindObject(*view, x, y), caught.handle);
 }
 
-void HostScript::Pick(BaseDocument* doc, const AtomArray& objects) {
+void HostScript::Pick(BaseDocument* doc, AtomArray const& objects) {
   for (Int32 i = 0; i < objects.GetCount(); ++i) doc->Pick(static_cast<BaseObject*>(objects.At(i)));
 }
 void HostScript::CancelPick(BaseDocument* doc) { doc->StopPickSession(true); }
@@ -124,7 +124,7 @@ Bool HostScript::DragHandle(BaseObject* op, Int32 handle, std::vector<MouseStep>
   return isThere;
 }
 
-Bool HostScript::MoveCamera(BaseDraw* view, const Matrix& target, Int32 steps) {
+Bool HostScript::MoveCamera(BaseDraw* view, Matrix const& target, Int32 steps) {
   if (!IsOnScreen(view) || steps < 1) return false;
   BaseDocument* const document = view->GetDocument();
   BaseObject* camera = view->GetSceneCamera(document);

@@ -18,15 +18,15 @@ class MaterialPreviewType final : public CustomDataTypeClass {
   Int32 GetId() override { return PreviewDataType; }
   CustomDataType* AllocData() override { return new MaterialPreviewData; }
   void FreeData(CustomDataType* data) override { delete data; }
-  Bool CopyData(const CustomDataType* source, CustomDataType* target, AliasTrans*) override {
-    static_cast<MaterialPreviewData*>(target)->dirty = static_cast<const MaterialPreviewData*>(source)->dirty;
+  Bool CopyData(CustomDataType const* source, CustomDataType* target, AliasTrans*) override {
+    static_cast<MaterialPreviewData*>(target)->dirty = static_cast<MaterialPreviewData const*>(source)->dirty;
     return true;
   }
-  Int32 Compare(const CustomDataType* a, const CustomDataType* b) override {
-    return static_cast<const MaterialPreviewData*>(a)->dirty - static_cast<const MaterialPreviewData*>(b)->dirty;
+  Int32 Compare(CustomDataType const* a, CustomDataType const* b) override {
+    return static_cast<MaterialPreviewData const*>(a)->dirty - static_cast<MaterialPreviewData const*>(b)->dirty;
   }
-  Bool WriteData(const CustomDataType* data, HyperFile* file) override {
-    return file->WriteInt32(static_cast<const MaterialPreviewData*>(data)->dirty);
+  Bool WriteData(CustomDataType const* data, HyperFile* file) override {
+    return file->WriteInt32(static_cast<MaterialPreviewData const*>(data)->dirty);
   }
   Bool ReadData(CustomDataType* data, HyperFile* file, Int32) override {
     return file->ReadInt32(&static_cast<MaterialPreviewData*>(data)->dirty);
@@ -36,7 +36,7 @@ class MaterialPreviewType final : public CustomDataTypeClass {
 
 void RegisterPreviewType() { AddCustomDataType(new MaterialPreviewType, "Material Preview", 0, 1); }
 
-Bool GetDParameterPreview(const BaseContainer&, GeData* value, DESCFLAGS_GET& flags, Int32, Int32 dirty,
+Bool GetDParameterPreview(BaseContainer const&, GeData* value, DESCFLAGS_GET& flags, Int32, Int32 dirty,
                           BaseMaterial*) {
   if (!value) return false;
   MaterialPreviewData data;
@@ -46,14 +46,14 @@ Bool GetDParameterPreview(const BaseContainer&, GeData* value, DESCFLAGS_GET& fl
   return true;
 }
 
-Bool SetDParameterPreview(BaseContainer& container, const GeData& value, DESCFLAGS_SET& flags, Int32 id) {
+Bool SetDParameterPreview(BaseContainer& container, GeData const& value, DESCFLAGS_SET& flags, Int32 id) {
   container.SetData(id, value);
   flags |= DESCFLAGS_SET::Set;
   return true;
 }
 
-Int32 GetShownChange(const GeData& preview) {
-  const auto* data = static_cast<const MaterialPreviewData*>(preview.GetCustomData(PreviewDataType));
+Int32 GetShownChange(GeData const& preview) {
+  auto const* data = static_cast<MaterialPreviewData const*>(preview.GetCustomData(PreviewDataType));
   return data ? data->dirty : 0;
 }
 

@@ -27,9 +27,9 @@ struct MatPreviewObjectInfo {
   Int32 flags;
 };
 
-Bool GetDParameterPreview(const BaseContainer& container, GeData* value, DESCFLAGS_GET& flags, Int32 id, Int32 dirty,
+Bool GetDParameterPreview(BaseContainer const& container, GeData* value, DESCFLAGS_GET& flags, Int32 id, Int32 dirty,
                           BaseMaterial* material);
-Bool SetDParameterPreview(BaseContainer& container, const GeData& value, DESCFLAGS_SET& flags, Int32 id);
+Bool SetDParameterPreview(BaseContainer& container, GeData const& value, DESCFLAGS_SET& flags, Int32 id);
 
 // tests: the whole run, on the main thread; the caller's, null when refused
 BaseBitmap* RenderMaterialPreview(BaseMaterial* material, Int32 size);

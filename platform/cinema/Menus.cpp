@@ -242,7 +242,7 @@ PopupEntry ReadPopupEntry(String const& text, Int32 id) {
   return {name, state};
 }
 
-BaseContainer* GetMenuResource(const String& name) {
+BaseContainer* GetMenuResource(String const& name) {
   HostState* const state = GetHostState();
   auto const menu = std::ranges::find_if(HostMenus, [&](HostMenu const& each) { return name == each.name; });
   if (!state || menu == std::end(HostMenus)) return nullptr;
@@ -253,7 +253,7 @@ BaseContainer* GetMenuResource(const String& name) {
 
 void RebuildMenus() { Host::Get()->Send(BuildMenus); }
 
-Int32 ShowPopupMenu(GeDialog*, Int32 x, Int32 y, const BaseContainer& menu, Int32) {
+Int32 ShowPopupMenu(GeDialog*, Int32 x, Int32 y, BaseContainer const& menu, Int32) {
   ShownPopup popup;
   popup.Add(menu, 0, {});
   UiEvent const shown{.text = popup.text, .data = menu};
@@ -261,7 +261,7 @@ Int32 ShowPopupMenu(GeDialog*, Int32 x, Int32 y, const BaseContainer& menu, Int3
   return AskUser(Ask::Popup, shown, check, [&] { return Boxes::Choose(menu, x, y); }).GetInt32();
 }
 
-String DumpMenu(const BaseContainer& menu) {
+String DumpMenu(BaseContainer const& menu) {
   String text;
   DumpLevel(menu, 0, text);
   return text;

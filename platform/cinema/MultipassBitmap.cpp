@@ -7,17 +7,17 @@
 
 #include "cinema/src/render/BitmapContent.h"
 
-std::vector<SavedLayer> GetSavedLayers(const BaseBitmap& bitmap) {
+std::vector<SavedLayer> GetSavedLayers(BaseBitmap const& bitmap) {
   std::vector<SavedLayer> saved;
   std::set<std::string> taken;
-  const auto take = [&](std::string name) {
+  auto const take = [&](std::string name) {
     std::ranges::replace_if(
         name, [](char c) { return std::ispunct(UChar(c)) || c == ' '; }, '_');
     return taken.insert(name).second;
   };
-  const auto& layers = ContentOf(bitmap).layers;
+  auto const& layers = ContentOf(bitmap).layers;
   for (auto layer = layers.rbegin(); layer != layers.rend(); ++layer) {
-    const BaseContainer& parameters = ContentOf(**layer).parameters;
+    BaseContainer const& parameters = ContentOf(**layer).parameters;
     if (!parameters.GetBool(LayerParameter::IsSaved, true)) continue;
     const std::string wanted = parameters.GetString(LayerParameter::Name, "Layer").ToUtf8();
     std::string name = wanted;
@@ -46,7 +46,7 @@ MultipassBitmap* MultipassBitmap::GetClone() const {
   std::unique_ptr<MultipassBitmap> copy(new MultipassBitmap);
   if (!CopyTo(copy.get())) return nullptr;
   BitmapContent& content = *copy->mContent;
-  for (const auto& layer : mContent->layers) {
+  for (auto const& layer : mContent->layers) {
     content.layers.emplace_back(layer->GetClone());
     if (!content.layers.back()) return nullptr;
     if (layer->mContent->pixels == mContent->pixels) content.layers.back()->mContent->pixels = content.pixels;
@@ -70,13 +70,13 @@ Int32 MultipassBitmap::GetInfo(Int32 info) const {
   }
 }
 
-Bool MultipassBitmap::SetLine(Int32 x, Int32 row, Int32 count, const void* data, Int32 bits, Bool) {
+Bool MultipassBitmap::SetLine(Int32 x, Int32 row, Int32 count, void const* data, Int32 bits, Bool) {
   PixelBuffer* pixels = mContent->pixels.get();
   if (!pixels || !data || bits != 32 || x < 0 || row < 0 || row >= pixels->height || x >= pixels->width) return false;
   count = std::min(count, pixels->width - x);
   if (count < 1) return false;
 
-  const auto* source = static_cast<const Float32*>(data);
+  auto const* source = static_cast<Float32 const*>(data);
   if (pixels->componentBytes == 4) {
     std::memcpy(pixels->At(x, row), source, std::size_t(count) * pixels->pixelBytes);
   } else {
@@ -98,7 +98,7 @@ Bool MultipassBitmap::SetLine(Int32 x, Int32 row, Int32 count, const void* data,
 }
 
 void MultipassBitmap::GetLine(Int32 x, Int32 row, Int32 count, Float32* data) const {
-  const PixelBuffer* pixels = mContent->pixels.get();
+  PixelBuffer const* pixels = mContent->pixels.get();
   if (!pixels || x < 0 || row < 0 || row >= pixels->height || count < 1 || count > pixels->width - x) return;
   std::vector<Float32> rgba(std::size_t(count) * 4);
   pixels->ReadRow(x, row, count, rgba.data());
@@ -114,7 +114,7 @@ Bool MultipassBitmap::SetColourMode(Int32 mode) {
   if (mode == mContent->pixels->mode) return true;
   std::shared_ptr<PixelBuffer> converted = mContent->pixels->Copy(mode);
   if (!converted) return false;
-  for (const auto& layer : mContent->layers) {
+  for (auto const& layer : mContent->layers) {
     if (layer->mContent->pixels == mContent->pixels) layer->mContent->pixels = converted;
   }
   mContent->pixels = std::move(converted);
@@ -148,8 +148,8 @@ MultipassBitmap* MultipassBitmap::AddAlphaLayer(Int32 mode) {
 }
 
 MultipassBitmap* MultipassBitmap::FindLayer(Int32 userId, Int32 userSubId) const {
-  for (const auto& layer : mContent->layers) {
-    const BaseContainer& parameters = layer->mContent->parameters;
+  for (auto const& layer : mContent->layers) {
+    BaseContainer const& parameters = layer->mContent->parameters;
     if (parameters.GetInt32(LayerParameter::UserId) == userId &&
         parameters.GetInt32(LayerParameter::UserSubId) == userSubId) {
       return layer.get();
@@ -161,20 +161,20 @@ MultipassBitmap* MultipassBitmap::FindLayer(Int32 userId, Int32 userSubId) const
 MultipassBitmap* MultipassBitmap::GetSelectedLayer() const { return mContent->selectedLayer; }
 
 void MultipassBitmap::SelectLayer(MultipassBitmap* layer) {
-  const auto& layers = mContent->layers;
+  auto const& layers = mContent->layers;
   const Bool known = std::any_of(layers.begin(), layers.end(), [&](auto& own) { return own.get() == layer; });
   mContent->selectedLayer = known ? layer : nullptr;
 }
 
-Bool MultipassBitmap::SetParameter(Int32 id, const GeData& value) {
+Bool MultipassBitmap::SetParameter(Int32 id, GeData const& value) {
   mContent->parameters.SetData(id, value);
   return true;
 }
 GeData MultipassBitmap::GetParameter(Int32 id) const { return mContent->parameters.GetData(id); }
 
-const ColorProfile* MultipassBitmap::GetTempProfile() const { return mContent->tempProfile.get(); }
+ColorProfile const* MultipassBitmap::GetTempProfile() const { return mContent->tempProfile.get(); }
 
-Bool MultipassBitmap::SetTempColorProfile(const ColorProfile* profile) {
+Bool MultipassBitmap::SetTempColorProfile(ColorProfile const* profile) {
   mContent->tempProfile = profile ? std::make_unique<ColorProfile>(*profile) : nullptr;
   return true;
 }

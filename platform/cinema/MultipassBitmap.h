@@ -14,7 +14,7 @@ class MultipassBitmap : public BaseBitmap {
   MultipassBitmap* GetClone() const override;
 
   Int32 GetInfo(Int32 info) const;  // 0 width, 1 height, 3 components per pixel
-  Bool SetLine(Int32 x, Int32 row, Int32 count, const void* data, Int32 bits, Bool dithering);
+  Bool SetLine(Int32 x, Int32 row, Int32 count, void const* data, Int32 bits, Bool dithering);
   void GetLine(Int32 x, Int32 row, Int32 count, Float32* data) const;  // same layout, read back
   Int32 GetColourMode() const;
   Bool SetColourMode(Int32 mode);  // converts the pixels
@@ -27,10 +27,10 @@ class MultipassBitmap : public BaseBitmap {
   MultipassBitmap* GetSelectedLayer() const;  // the one shown in the picture viewer, or null
   void SelectLayer(MultipassBitmap* layer);   // for scripts
 
-  Bool SetParameter(Int32 id, const GeData& value);  // ids: LayerParameter
+  Bool SetParameter(Int32 id, GeData const& value);  // ids: LayerParameter
   GeData GetParameter(Int32 id) const;
-  const ColorProfile* GetTempProfile() const;
-  Bool SetTempColorProfile(const ColorProfile* profile);  // null removes it
+  ColorProfile const* GetTempProfile() const;
+  Bool SetTempColorProfile(ColorProfile const* profile);  // null removes it
 
  private:
   MultipassBitmap();

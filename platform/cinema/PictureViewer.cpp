@@ -27,12 +27,12 @@ BaseList2D* GetHead() {
 }
 
 // Callers may hold nodes that the user has deleted meanwhile, so a pointer is looked up before it is followed.
-BaseList2D* FindRendering(const BaseList2D* wanted) {
+BaseList2D* FindRendering(BaseList2D const* wanted) {
   BaseList2D* rendering = gHead ? gHead->GetDown() : nullptr;
   while (rendering && rendering != wanted) rendering = rendering->GetNext();
   return rendering;
 }
-PictureNode* FindFrame(const BaseList2D* wanted) {
+PictureNode* FindFrame(BaseList2D const* wanted) {
   for (BaseList2D* rendering = gHead ? gHead->GetDown() : nullptr; rendering; rendering = rendering->GetNext()) {
     for (BaseList2D* frame = rendering->GetDown(); frame; frame = frame->GetNext()) {
       if (frame == wanted) return static_cast<PictureNode*>(frame);
@@ -49,13 +49,13 @@ void PictureNode::Keep() {
 
 namespace {
 // A bitmap and its image layer may share one.
-void CollectPixels(const BaseBitmap* bitmap, std::set<PixelBuffer*>& pixels) {
+void CollectPixels(BaseBitmap const* bitmap, std::set<PixelBuffer*>& pixels) {
   if (!bitmap) return;
-  const BitmapContent& content = ContentOf(*bitmap);
+  BitmapContent const& content = ContentOf(*bitmap);
   if (content.pixels) pixels.insert(content.pixels.get());
   CollectPixels(content.alphaCopy.get(), pixels);
-  for (const auto& channel : content.channels) CollectPixels(channel.get(), pixels);
-  for (const auto& layer : content.layers) CollectPixels(layer.get(), pixels);
+  for (auto const& channel : content.channels) CollectPixels(channel.get(), pixels);
+  for (auto const& layer : content.layers) CollectPixels(layer.get(), pixels);
 }
 
 // A film has hundreds of pictures, and each of them may have many layers: the oldest go to disk.
@@ -63,7 +63,7 @@ void LimitMemory() {
   constexpr Int64 Most = Int64(1) << 30;
   Int64 used = 0;
   for (BaseList2D* picture : ListPictures() | std::views::reverse) {
-    const auto& node = static_cast<const PictureNode&>(*picture);
+    auto const& node = static_cast<PictureNode const&>(*picture);
     std::set<PixelBuffer*> pixels;
     if (node.IsKept()) CollectPixels(node.Get(), pixels);
     for (PixelBuffer* each : pixels) {
@@ -91,7 +91,7 @@ void ForgetPictures() {
   BaseList2D::Free(gHead);
 }
 
-BaseList2D* PictureViewer::OpenRendering(const String& name, Float, Int32, Int32, const BaseContainer& settings) {
+BaseList2D* PictureViewer::OpenRendering(String const& name, Float, Int32, Int32, BaseContainer const& settings) {
   std::lock_guard lock(gTreeLock);
   BaseList2D* rendering = GetHead() ? BaseList2D::Alloc(RenderingNode) : nullptr;
   if (!rendering) return nullptr;
@@ -101,8 +101,8 @@ BaseList2D* PictureViewer::OpenRendering(const String& name, Float, Int32, Int32
   return rendering;
 }
 
-BaseList2D* PictureViewer::BeginRendering(BaseList2D* rendering, BaseBitmap* bitmap, const String& name,
-                                          const BaseTime&, Int32, const BaseContainer&, const BaseContainer*) {
+BaseList2D* PictureViewer::BeginRendering(BaseList2D* rendering, BaseBitmap* bitmap, String const& name,
+                                          BaseTime const&, Int32, BaseContainer const&, BaseContainer const*) {
   std::lock_guard lock(gTreeLock);
   auto* frame = FindRendering(rendering) ? static_cast<PictureNode*>(BaseList2D::Alloc(FrameNode)) : nullptr;
   if (!frame) return nullptr;
@@ -157,7 +157,7 @@ std::vector<BaseList2D*> ListPictures() {
   return pictures;
 }
 
-Bool HasPicture(const BaseBitmap& bitmap) {
+Bool HasPicture(BaseBitmap const& bitmap) {
   std::vector<Float32> row(std::size_t(bitmap.GetWidth()) * 4);
   for (Int32 y = 0; y < bitmap.GetHeight(); ++y) {
     bitmap.ReadRow(0, y, bitmap.GetWidth(), row.data());
@@ -174,7 +174,7 @@ std::vector<BaseList2D*> ListUnsavedPictures() {
     std::vector<BaseList2D*> unsaved;
     Int32 seconds = 0;  // since the rendering began
     for (BaseList2D* frame = rendering->GetDown(); frame; frame = frame->GetNext()) {
-      const auto& node = static_cast<const PictureNode&>(*frame);
+      auto const& node = static_cast<PictureNode const&>(*frame);
       if (!node.IsKept()) continue;
       seconds = std::max(seconds, node.Get()->GetData(SecondsLabel).GetInt32());
       if (!node.isSaved && HasPicture(*node.Get())) unsaved.push_back(frame);
@@ -184,7 +184,7 @@ std::vector<BaseList2D*> ListUnsavedPictures() {
   return pictures;
 }
 
-void MarkSaved(const BaseBitmap& picture, const Filename& namedByUser) {
+void MarkSaved(BaseBitmap const& picture, Filename const& namedByUser) {
   std::lock_guard lock(gTreeLock);
   for (BaseList2D* each : ListPictures())
     if (auto& node = static_cast<PictureNode&>(*each); node.Get() == &picture) {
@@ -195,6 +195,6 @@ void MarkSaved(const BaseBitmap& picture, const Filename& namedByUser) {
 
 BaseBitmap* GetPicture(BaseList2D* frameNode) {
   std::lock_guard lock(gTreeLock);
-  const PictureNode* frame = FindFrame(frameNode);
+  PictureNode const* frame = FindFrame(frameNode);
   return frame ? frame->Get() : nullptr;
 }

@@ -15,10 +15,10 @@ constexpr Int32 OfferedCommand = 1020;  // a button beside the text calls it, as
 // thread and from render threads.
 class PictureViewer {
  public:
-  BaseList2D* OpenRendering(const String& name, Float fps, Int32 first, Int32 last, const BaseContainer& settings);
-  BaseList2D* BeginRendering(BaseList2D* rendering, BaseBitmap* bitmap, const String& name, const BaseTime& time,
-                             Int32 frame, const BaseContainer& fileNames /* empty */,
-                             const BaseContainer* stereo = nullptr);
+  BaseList2D* OpenRendering(String const& name, Float fps, Int32 first, Int32 last, BaseContainer const& settings);
+  BaseList2D* BeginRendering(BaseList2D* rendering, BaseBitmap* bitmap, String const& name, BaseTime const& time,
+                             Int32 frame, BaseContainer const& fileNames /* empty */,
+                             BaseContainer const* stereo = nullptr);
   void EndRendering(BaseList2D* frameNode, Int32 finish);  // 1; keeps a copy of the bitmap as it is now
   void CloseRendering(BaseList2D* rendering);
   void Open();          // shows the window

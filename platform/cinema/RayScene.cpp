@@ -30,8 +30,8 @@ struct RayScene::Books {
 namespace {
 constexpr Float Far = std::numeric_limits<Float>::max();
 
-void FillInstance(RayObject& record, RecordData& data, const ListedObject& listed, const RayObject& source,
-                  const RecordData& sourceData) {
+void FillInstance(RayObject& record, RecordData& data, ListedObject const& listed, RayObject const& source,
+                  RecordData const& sourceData) {
   record.points = source.points, record.pointCount = source.pointCount;
   record.polygons = source.polygons, record.polygonCount = source.polygonCount;
   record.edgeFlags = source.edgeFlags, record.normals = source.normals;
@@ -44,7 +44,7 @@ void FillInstance(RayObject& record, RecordData& data, const ListedObject& liste
   instance.source = listed.source;
   instance.relative = record.transformation * source.inverse;
   instance.reverse = source.transformation * record.inverse;
-  const Matrix& axes = instance.relative;
+  Matrix const& axes = instance.relative;
   instance.normal = {{}, Cross(axes.yAxis, axes.zAxis), Cross(axes.zAxis, axes.xAxis), Cross(axes.xAxis, axes.yAxis)};
   instance.instanceObject = listed.step->instance;
   instance.matrix = listed.step->element;
@@ -54,8 +54,8 @@ void FillInstance(RayObject& record, RecordData& data, const ListedObject& liste
 }
 
 // Null when memory is exhausted. Sources must be made before their instances.
-RayObject* MakeRecord(const ListedObject& listed, RecordData& data, const RayObject* source,
-                      const RecordData* sourceData, BaseDocument* document) {
+RayObject* MakeRecord(ListedObject const& listed, RecordData& data, RayObject const* source,
+                      RecordData const* sourceData, BaseDocument* document) {
   BaseObject* sphere = GetExactSphere(listed.object);
   BaseObject* link = sphere ? sphere : listed.object;
   Matrix ownerMatrix;
@@ -89,7 +89,7 @@ RayObject* MakeRecord(const ListedObject& listed, RecordData& data, const RayObj
   return record;
 }
 
-void AddBounds(SceneShare& share, const RayObject& record) {
+void AddBounds(SceneShare& share, RayObject const& record) {
   if (record.type != UChar(RecordType::Sphere) && record.polygonCount == 0) return;
   const Vector low = record.boundsCenter - record.boundsRadius, high = record.boundsCenter + record.boundsRadius;
   share.low = {std::min(share.low.x, low.x), std::min(share.low.y, low.y), std::min(share.low.z, low.z)};
@@ -97,7 +97,7 @@ void AddBounds(SceneShare& share, const RayObject& record) {
 }
 
 // The region is given by its distances from the borders. It never leaves the image, and at least a pixel remains.
-RayParameters ReadRegion(const BaseContainer& settings) {
+RayParameters ReadRegion(BaseContainer const& settings) {
   const Int32 width = settings.GetInt32(5008), height = settings.GetInt32(5009);
   if (!settings.GetBool(7004)) return {width, height, 0, 0, height - 1, width - 1};
   const Int32 lastColumn = std::max(width, 1) - 1, lastRow = std::max(height, 1) - 1;
@@ -108,17 +108,17 @@ RayParameters ReadRegion(const BaseContainer& settings) {
   return {width, height, top, left, bottom, right};
 }
 
-Matrix FindCamera(const BaseDocument* document) {
-  const BaseDraw* view = document->GetRenderBaseDraw();
+Matrix FindCamera(BaseDocument const* document) {
+  BaseDraw const* view = document->GetRenderBaseDraw();
   if (!view) return {};
-  const BaseObject* camera = view->GetSceneCamera(document);
+  BaseObject const* camera = view->GetSceneCamera(document);
   return (camera ? camera : view->GetEditorCamera())->GetMg();
 }
 }
 
 RayScene::RayScene() : mBooks(std::make_unique<Books>()) {}
 
-RayScene* RayScene::Build(BaseDocument* document, const BaseContainer& settings, Int32 threads,
+RayScene* RayScene::Build(BaseDocument* document, BaseContainer const& settings, Int32 threads,
                           std::shared_ptr<RenderState> state) {
   if (!document) return nullptr;
   std::unique_ptr<RayScene> scene(new RayScene);
@@ -140,7 +140,7 @@ RayScene* RayScene::Build(BaseDocument* document, const BaseContainer& settings,
   books.records.resize(listed.size());
   books.data.resize(listed.size());
   for (Bool instances : {false, true}) {
-    if (instances && std::ranges::none_of(listed, [](const ListedObject& each) { return each.source >= 0; })) break;
+    if (instances && std::ranges::none_of(listed, [](ListedObject const& each) { return each.source >= 0; })) break;
     ParallelFor(Int64(listed.size()), threads, [&](Int64 i) {
       const Int32 source = listed[i].source;
       if ((source >= 0) != instances) return;
@@ -152,7 +152,7 @@ RayScene* RayScene::Build(BaseDocument* document, const BaseContainer& settings,
   }
   if (std::find(books.records.begin(), books.records.end(), nullptr) != books.records.end()) return nullptr;
 
-  const auto skies = books.records.begin() + std::ptrdiff_t(walk.objects.size());
+  auto const skies = books.records.begin() + std::ptrdiff_t(walk.objects.size());
   scene->objects.assign(books.records.begin(), skies);
   scene->skies.assign(skies, skies + std::ptrdiff_t(walk.skies.size()));
   if (walk.background) scene->background = books.records.back();
@@ -163,7 +163,7 @@ RayScene* RayScene::Build(BaseDocument* document, const BaseContainer& settings,
     AddBounds(share, *scene->objects[i]);
   }
 
-  for (const ListedObject& light : walk.lights) {
+  for (ListedObject const& light : walk.lights) {
     RayLight* record = AllocRayLight(document, light.object);
     if (!record) return nullptr;
     books.lights.push_back(record);
@@ -210,7 +210,7 @@ void RayScene::PrepareMaterials(BaseDocument* document) {
   std::unordered_set<BaseMaterial*> met;
   InitRenderStruct init(document);
   init.vd = GetVolumeData(0);
-  for (const RayObject* record : mBooks->records) {
+  for (RayObject const* record : mBooks->records) {
     for (Int32 i = 0; i < record->textureCount; i++) {
       BaseMaterial* material = record->textures[i]->material;
       if (!material || !met.insert(material).second) continue;

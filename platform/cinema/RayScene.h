@@ -13,7 +13,7 @@ class RenderState;
 class RayScene {
  public:
   // null: no document, or out of memory. The state is that of the render the scene is for, when there is one.
-  static RayScene* Build(BaseDocument* document, const BaseContainer& settings, Int32 threads,
+  static RayScene* Build(BaseDocument* document, BaseContainer const& settings, Int32 threads,
                          std::shared_ptr<RenderState> state = nullptr);
   ~RayScene();  // frees what the host allocated
   VolumeData* GetVolumeData(Int32 thread);

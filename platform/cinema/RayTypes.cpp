@@ -48,7 +48,7 @@ RayLight* AllocRayLight(BaseDocument* document, BaseObject* object) {
   void* block = HostAlloc(sizeof(RayLight));
   if (!block) return nullptr;
   auto* light = new (block) RayLight{};
-  const BaseContainer& data = *object->GetDataInstance();
+  BaseContainer const& data = *object->GetDataInstance();
 
   light->link = object;
   light->transformation = object->GetMg();
@@ -91,11 +91,11 @@ void TexData::Init() {
   constexpr Int32 CameraProjection = 8;
   cameraKind = 0;
   if (projection != CameraProjection || !tag) return;
-  const BaseContainer& settings = *tag->GetDataInstance();
+  BaseContainer const& settings = *tag->GetDataInstance();
   BaseObject* camera = settings.GetObjectLink(1017, tag->GetDocument());
   if (!camera || !camera->IsInstanceOf(Ocamera)) return;
 
-  const BaseContainer& lens = *camera->GetDataInstance();
+  BaseContainer const& lens = *camera->GetDataInstance();
   const Bool parallel = lens.GetInt32(1001) != 0;
   const Float fieldOfView = std::clamp(lens.GetFloat(1008, 0.927295218), 1e-4, 3.14);
   cameraKind = parallel ? 2 : 1;

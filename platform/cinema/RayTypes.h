@@ -48,18 +48,18 @@ struct RayObject {
   Vector secondAxis;  // second axis of the transformation, normalised
   Vector boundsCenter, boundsRadius;
   Float visibility, phongAngle;  // visibility 1.0
-  const Vector* points;
+  Vector const* points;
   Int32 pointCount;  // world space
-  const PolygonCorners* polygons;
+  PolygonCorners const* polygons;
   Int32 polygonCount;
   Int32 textureCount;
   TexData** textures;  // slots made by AllocRayObject; last texture tag = slot 0
-  const CornerVectors* const* uvws;
+  CornerVectors const* const* uvws;
   Int32 uvwCount;  // [set][polygon]; entry 0 is null and counts
-  const UInt32* const* restrictions;
+  UInt32 const* const* restrictions;
   Int32 restrictionCount;  // bit p of n/32 + 1 words; entry 0 is null and counts
-  const UChar* edgeFlags;  // per polygon: bits 0-3 side hidden, 4-7 side breaks Phong; side s = corners s, s+1
-  const Int16* normals;    // components * 32000; may be null
+  UChar const* edgeFlags;  // per polygon: bits 0-3 side hidden, 4-7 side breaks Phong; side s = corners s, s+1
+  Int16 const* normals;    // components * 32000; may be null
   BaseObject* link;
   BaseObject* textureLink;  // host object; object whose texture tags apply
   Matrix transformation, inverse;
@@ -79,7 +79,7 @@ struct RayObject {
 
   // The host's own: its number in the host's list, valid while `self` is the record's address. A copy of a host record
   // is therefore a foreign one.
-  const RayObject* self;
+  RayObject const* self;
   Int32 number;
 };
 RayObject* AllocRayObject(Int32 textureSlots);  // zeroed, slots filled with fresh TexData

@@ -7,7 +7,7 @@ VolumeData* Render::GetInitialVolumeData(Int32 thread) {
   return mRun.mScene ? mRun.mScene->GetVolumeData(thread) : nullptr;
 }
 VPBuffer* Render::GetBuffer(Int32 type, Int32 subId) { return mRun.mBuffers.Find(type, subId); }
-Int32 Render::AllocateBufferFX(Int32, const String& name, Int32, Bool visible) {
+Int32 Render::AllocateBufferFX(Int32, String const& name, Int32, Bool visible) {
   return mRun.mBuffers.AddPostEffect(name, visible);
 }
 BaseContainer Render::GetRenderData() { return mRun.mSettings; }

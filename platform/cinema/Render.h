@@ -31,7 +31,7 @@ class Render {
  public:
   VolumeData* GetInitialVolumeData(Int32 thread = 0);  // 0 .. thread count - 1; null before the sub-frame opens
   VPBuffer* GetBuffer(Int32 type, Int32 subId);        // (1, -1) main RGBA, (111, sub id) post effect; null = none
-  Int32 AllocateBufferFX(Int32 type, const String& name, Int32 bits, Bool visible);  // (111, name, 32, true) -> sub id
+  Int32 AllocateBufferFX(Int32 type, String const& name, Int32 bits, Bool visible);  // (111, name, 32, true) -> sub id
   BaseContainer GetRenderData();  // a copy of what is being rendered; single frames have 5017 == 5018
 
  private:

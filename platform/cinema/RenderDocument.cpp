@@ -27,7 +27,7 @@ void EndHostThreads() {
 }
 }
 
-Int32 RenderDocument(BaseDocument* document, const BaseContainer& settings, RenderProgressHook hook, void* user,
+Int32 RenderDocument(BaseDocument* document, BaseContainer const& settings, RenderProgressHook hook, void* user,
                      BaseBitmap* bitmap, RENDERFLAGS flags, BaseThread* thread, void*) {
   RenderRequest request;
   request.document = document;
@@ -51,7 +51,7 @@ Bool IsTakeRenderRunning() { return CommandRender::Get().RendersTakes(); }
 Bool StopExternalRenderer() { return CommandRender::Get().Break() || ViewRender::Get().Break(); }
 
 Bool WaitForRender(Int32 milliseconds) {
-  const auto isDone = [] { return !CheckIsRunning(EditorRenderKind) && !CheckIsRunning(ExternalRenderKind); };
+  auto const isDone = [] { return !CheckIsRunning(EditorRenderKind) && !CheckIsRunning(ExternalRenderKind); };
   return Host::Get()->PumpUntil(isDone, milliseconds);
 }
 
@@ -63,7 +63,7 @@ void RegisterHostRenderCommands() {
   RegisterMachinesPage();
 
   using namespace HostCommand;
-  const auto render = [](Bool takes, Bool shared = false) {
+  auto const render = [](Bool takes, Bool shared = false) {
     return [=](BaseDocument* document) {
       if (shared) NetLoopback::Get().CallMachines(GetListedMachines());
       return CommandRender::Get().Begin(document, takes, shared);
@@ -77,7 +77,7 @@ void RegisterHostRenderCommands() {
       [](BaseDocument* document) { return ViewRender::Get().SwitchRegion(document); },
       [](BaseDocument*) { return ViewRender::Get().IsRegionOn() ? CommandChecked : CommandEnabled; });
   AddHostCommand(RenderToPictureViewer, "Render to Picture Viewer", render(false));
-  const auto whenThereAreTakes = [](BaseDocument*) { return 0; };  // documents of this host have the main one only
+  auto const whenThereAreTakes = [](BaseDocument*) { return 0; };  // documents of this host have the main one only
   AddHostCommand(RenderMarkedTakes, "Render Marked Takes to Picture Viewer", render(true), whenThereAreTakes);
   AddHostCommand(RenderAllTakes, "Render All Takes to Picture Viewer", render(true), whenThereAreTakes);
   AddHostCommand(
@@ -86,7 +86,7 @@ void RegisterHostRenderCommands() {
         return CheckIsRunning(EditorRenderKind) || CheckIsRunning(ExternalRenderKind) ? CommandEnabled : 0;
       });
 
-  const auto whenThereAreClients = [](BaseDocument*) {
+  auto const whenThereAreClients = [](BaseDocument*) {
     return NetLoopback::Get().HasMachines() || !GetListedMachines().empty() ? CommandEnabled : 0;
   };
   AddHostCommand(TeamRender, "Team Render to Picture Viewer", render(false, true), whenThereAreClients);

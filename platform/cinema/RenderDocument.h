@@ -5,7 +5,7 @@
 
 using RenderProgressHook = void (*)(Float progress, void* user);  // 0..1, on the video-post thread
 
-Int32 RenderDocument(BaseDocument* document, const BaseContainer& settings, RenderProgressHook hook, void* user,
+Int32 RenderDocument(BaseDocument* document, BaseContainer const& settings, RenderProgressHook hook, void* user,
                      BaseBitmap* bitmap, RENDERFLAGS flags, BaseThread* thread, void* write = nullptr /* always */);
 
 Bool CheckIsRunning(Int32 kind);  // 2 editor render, 3 external render
@@ -17,5 +17,5 @@ struct ViewPart {
 };
 // also c4d.StartEditorRender; into the active view; null: all of it
 Bool StartEditorRender(BaseDocument* document, ViewPart const* part = nullptr);
-Bool WaitForRender(Int32 milliseconds);          // command line and tests; pumps the main thread's queue
-void RegisterHostRenderCommands();               // called by Host::Start
+Bool WaitForRender(Int32 milliseconds);  // command line and tests; pumps the main thread's queue
+void RegisterHostRenderCommands();       // called by Host::Start

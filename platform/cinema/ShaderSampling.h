@@ -10,7 +10,7 @@ class InitRenderStruct {
   InitRenderStruct();  // no document: profile 2, linear workflow on
   explicit InitRenderStruct(BaseDocument* document);
   void Init(BaseDocument* document);  // null = as the default constructor
-  static Int32 GetThreadCount(const VolumeData* vd = nullptr);
+  static Int32 GetThreadCount(VolumeData const* vd = nullptr);
   BaseDocument* document;
   Filename documentPath;
   Float fps;

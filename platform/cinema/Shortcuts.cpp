@@ -25,7 +25,7 @@ Bool ReadShortcut(Int32 index, BaseContainer& shortcut) {
   return true;
 }
 
-Bool InsertShortcut(const BaseContainer& shortcut) {
+Bool InsertShortcut(BaseContainer const& shortcut) {
   BaseContainer* const list = WorldPreferences(ShortcutList);
   return list && list->Append(Shortcut, shortcut);
 }

@@ -4,5 +4,5 @@
 
 Int32 ShortcutCount();
 Bool ReadShortcut(Int32 index, BaseContainer& shortcut);
-Bool InsertShortcut(const BaseContainer& shortcut);
+Bool InsertShortcut(BaseContainer const& shortcut);
 Bool DropShortcut(Int32 index);  // later indices move down

@@ -11,8 +11,8 @@ struct TableRows;
 class SimpleListView {
  public:
   Bool AttachTo(GeDialog* dialog, Int32 gadget);
-  void SetColumns(Int32 columns, const BaseContainer& kinds);  // column id -> LV_COLUMN_TEXT, e.g. 'opid', 'desc'
-  void SetRow(Int32 row, const BaseContainer& texts);          // column id -> String; behind the last row: adds it
+  void SetColumns(Int32 columns, BaseContainer const& kinds);  // column id -> LV_COLUMN_TEXT, e.g. 'opid', 'desc'
+  void SetRow(Int32 row, BaseContainer const& texts);          // column id -> String; behind the last row: adds it
   Bool GetRow(Int32 row, BaseContainer& texts) const;
   Int32 RowCount() const;
   void RemoveRow(Int32 row);

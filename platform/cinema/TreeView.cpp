@@ -17,17 +17,17 @@ Int32 TreeViewFunctions::GetColumnWidth(void* root, void* user, void* item, Int3
 Int32 TreeViewFunctions::GetHeaderColumnWidth(void*, void*, Int32, GeUserArea*) { return -1; }
 Int32 TreeViewFunctions::GetLineHeight(void*, void*, void*, Int32, GeUserArea*) { return 15; }
 void TreeViewFunctions::GetColors(void*, void*, void*, GeData*, GeData*) {}
-void TreeViewFunctions::DrawCell(void*, void*, void*, const TreeCell&) {}
-void TreeViewFunctions::DrawHeaderCell(void*, void*, const TreeCell&) {}
+void TreeViewFunctions::DrawCell(void*, void*, void*, TreeCell const&) {}
+void TreeViewFunctions::DrawHeaderCell(void*, void*, TreeCell const&) {}
 Bool TreeViewFunctions::IsSelected(void*, void*, void*) { return false; }
 void TreeViewFunctions::Select(void*, void*, void*, Int32) {}
 Bool TreeViewFunctions::IsOpened(void*, void*, void*) { return true; }
 void TreeViewFunctions::Open(void*, void*, void*, Bool) {}
 String TreeViewFunctions::GetName(void*, void*, void*) { return {}; }
-void TreeViewFunctions::SetName(void*, void*, void*, const String&) {}
+void TreeViewFunctions::SetName(void*, void*, void*, String const&) {}
 Int64 TreeViewFunctions::GetId(void*, void*, void* item) { return item ? Int64(item) : -1; }
 Int32 TreeViewFunctions::IsChecked(void*, void*, void*, Int32) { return 0; }
-void TreeViewFunctions::SetCheck(void*, void*, void*, Int32, Bool, const BaseContainer&) {}
+void TreeViewFunctions::SetCheck(void*, void*, void*, Int32, Bool, BaseContainer const&) {}
 Bool TreeViewFunctions::DoubleClick(void*, void*, void*, Int32) { return false; }
 Int32 TreeViewFunctions::GetDragType(void*, void*, void*) { return -1; }
 Int32 TreeViewFunctions::DragStart(void*, void*, void*) { return 0; }
@@ -38,7 +38,7 @@ void TreeViewFunctions::InsertObject(void*, void*, void*, Int32, void*, Int32, B
 void TreeViewFunctions::CreateContextMenu(void*, void*, void*, Int32, BaseContainer&) {}
 Bool TreeViewFunctions::ContextMenuCall(void*, void*, void*, Int32, Int32) { return false; }
 void TreeViewFunctions::DeletePressed(void*, void*) {}
-Bool TreeViewFunctions::InputEvent(void*, void*, GeUserArea*, const BaseContainer&) { return false; }
+Bool TreeViewFunctions::InputEvent(void*, void*, GeUserArea*, BaseContainer const&) { return false; }
 Bool TreeViewFunctions::GetItemIcon(void*, void*, void*, NodeIcon&) { return false; }
 String TreeViewFunctions::GetTip(void*, void*, void*, Int32) { return {}; }
 
@@ -49,8 +49,8 @@ static TreeArea& AreaOf(Gadget& gadget) { return static_cast<Tree&>(gadget).area
 Bool TreeViewGui::Show(void* root, TreeViewFunctions* functions, void* user) {
   return AreaOf(mGadget).Show(root, functions, user);
 }
-void TreeViewGui::SetColumns(const BaseContainer& columns) { AreaOf(mGadget).SetColumns(columns); }
-void TreeViewGui::SetColumnTitle(Int32 column, const String& text) { AreaOf(mGadget).SetColumnTitle(column, text); }
+void TreeViewGui::SetColumns(BaseContainer const& columns) { AreaOf(mGadget).SetColumns(columns); }
+void TreeViewGui::SetColumnTitle(Int32 column, String const& text) { AreaOf(mGadget).SetColumnTitle(column, text); }
 void TreeViewGui::Reload() { AreaOf(mGadget).Reload(); }
 void* TreeViewGui::FocusItem() const { return AreaOf(mGadget).focus; }
 void TreeViewGui::ClearFocus() { AreaOf(mGadget).focus = nullptr; }

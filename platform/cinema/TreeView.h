@@ -24,17 +24,17 @@ class TreeViewFunctions {
   virtual Int32 GetLineHeight(void* root, void* user, void* item, Int32 column, GeUserArea* area);   // 15
   // Of the text. Int32 colour id or Vector; left alone: the view's own
   virtual void GetColors(void* root, void* user, void* item, GeData* normal, GeData* selected);
-  virtual void DrawCell(void* root, void* user, void* item, const TreeCell& cell);  // columns of kind 'user'
-  virtual void DrawHeaderCell(void* root, void* user, const TreeCell& cell);        // likewise, over the title
+  virtual void DrawCell(void* root, void* user, void* item, TreeCell const& cell);  // columns of kind 'user'
+  virtual void DrawHeaderCell(void* root, void* user, TreeCell const& cell);        // likewise, over the title
   virtual Bool IsSelected(void* root, void* user, void* item);                      // false
   virtual void Select(void* root, void* user, void* item, Int32 mode);              // 0 new, 1 add, 2 remove
   virtual Bool IsOpened(void* root, void* user, void* item);                        // true
   virtual void Open(void* root, void* user, void* item, Bool on);
   virtual String GetName(void* root, void* user, void* item);
-  virtual void SetName(void* root, void* user, void* item, const String& name);
+  virtual void SetName(void* root, void* user, void* item, String const& name);
   virtual Int64 GetId(void* root, void* user, void* item);                    // the item's address; -1 none
   virtual Int32 IsChecked(void* root, void* user, void* item, Int32 column);  // bits: 1 ticked, 2 editable
-  virtual void SetCheck(void* root, void* user, void* item, Int32 column, Bool on, const BaseContainer& msg);
+  virtual void SetCheck(void* root, void* user, void* item, Int32 column, Bool on, BaseContainer const& msg);
   virtual Bool DoubleClick(void* root, void* user, void* item, Int32 column);  // true = handled; false: starts renaming
   virtual Int32 GetDragType(void* root, void* user, void* item);               // -1 cannot be dragged
   virtual Int32 DragStart(void* root, void* user, void* item);                 // 0 no, 1 allow, 2 select, 3 both
@@ -47,7 +47,7 @@ class TreeViewFunctions {
   virtual Bool ContextMenuCall(void* root, void* user, void* item, Int32 column, Int32 command);  // true = handled
   virtual void DeletePressed(void* root, void* user);
   // Mouse and keys, before the view looks at them. True: the view leaves them to the dialog around it
-  virtual Bool InputEvent(void* root, void* user, GeUserArea* area, const BaseContainer& msg);
+  virtual Bool InputEvent(void* root, void* user, GeUserArea* area, BaseContainer const& msg);
   virtual Bool GetItemIcon(void* root, void* user, void* item, NodeIcon& icon);  // before the name; false: none
   // Explains the item where the pointer rests, or the column when that is its title: a null item. Empty
   virtual String GetTip(void* root, void* user, void* item, Int32 column);
@@ -60,8 +60,8 @@ class TreeViewGui : public BaseCustomGui {
   // false = refused (null functions); null root shows nothing
   Bool Show(void* root, TreeViewFunctions* functions, void* user);
   // column id -> kind, in order: 'tree' 1953654117, 'cbox' 1667395448, 'user' 1970496882
-  void SetColumns(const BaseContainer& columns);
-  void SetColumnTitle(Int32 column, const String& text);
+  void SetColumns(BaseContainer const& columns);
+  void SetColumnTitle(Int32 column, String const& text);
   void Reload();  // reads the tree again at the next turn
   void* FocusItem() const;
   void ClearFocus();  // focus item of the view itself; never calls Select

@@ -12,21 +12,21 @@
 
 // The host's entries of the function table.
 struct HostVolumeFunctions {
-  static const RayScene* SceneOf(const VolumeData* vd) {
+  static RayScene const* SceneOf(VolumeData const* vd) {
     return vd && vd->mShare ? vd->mShare->scene.load(std::memory_order_acquire) : nullptr;
   }
-  static Int32 CountObjects(const VolumeData* vd) {
-    const RayScene* scene = SceneOf(vd);
+  static Int32 CountObjects(VolumeData const* vd) {
+    RayScene const* scene = SceneOf(vd);
     return scene ? Int32(scene->objects.size()) : 0;
   }
-  static RayObject* FindObject(const VolumeData* vd, Int32 index) {
-    const RayScene* scene = SceneOf(vd);
+  static RayObject* FindObject(VolumeData const* vd, Int32 index) {
+    RayScene const* scene = SceneOf(vd);
     return scene && index >= 0 && index < Int32(scene->objects.size()) ? scene->objects[index] : nullptr;
   }
-  static Int32 NumberOf(const VolumeData*, const RayObject* object) {
+  static Int32 NumberOf(VolumeData const*, RayObject const* object) {
     return object && object->self == object ? object->number : -1;
   }
-  static RayObject* FindHitObject(const VolumeData* vd, const RayHitID& hit) {
+  static RayObject* FindHitObject(VolumeData const* vd, RayHitID const& hit) {
     return FindObject(vd, hit.GetObjectNumber());
   }
 };
@@ -35,12 +35,12 @@ namespace {
 std::mutex gLastBoundsLock;
 std::optional<std::pair<Vector, Vector>> gLastBounds;
 
-Vector NormalFrom(const Int16* components) {
+Vector NormalFrom(Int16 const* components) {
   return Vector(components[0], components[1], components[2]).GetNormalized();
 }
 }
 
-void RememberSceneBounds(const SceneShare& share) {
+void RememberSceneBounds(SceneShare const& share) {
   std::lock_guard lock(gLastBoundsLock);
   gLastBounds.reset();
   if (share.low.x <= share.high.x) gLastBounds.emplace(share.low, share.high);
@@ -61,7 +61,7 @@ void VolumeData::Free(VolumeData*& vd) {
   vd = nullptr;
 }
 
-Bool VolumeData::InitFrom(const VolumeData* source) {
+Bool VolumeData::InitFrom(VolumeData const* source) {
   if (!source) return false;
   VolumeData fresh{};
   fresh.mShare = source->mShare;
@@ -78,21 +78,21 @@ void VolumeData::SetScreenPosition(Float x, Float y) {
 
 // --- objects ---
 
-Int32 VolumeData::GetObjectCount(const VolumeData* vd) { return GetVolumeDataFunctions().objectCount.load()(vd); }
-RayObject* VolumeData::GetObject(const VolumeData* vd, Int32 index) {
+Int32 VolumeData::GetObjectCount(VolumeData const* vd) { return GetVolumeDataFunctions().objectCount.load()(vd); }
+RayObject* VolumeData::GetObject(VolumeData const* vd, Int32 index) {
   return GetVolumeDataFunctions().object.load()(vd, index);
 }
-Int32 VolumeData::GetObjectNumber(const VolumeData* vd, const RayObject* object) {
+Int32 VolumeData::GetObjectNumber(VolumeData const* vd, RayObject const* object) {
   return GetVolumeDataFunctions().objectNumber.load()(vd, object);
 }
-RayObject* VolumeData::GetObjectOfHit(const VolumeData* vd, const RayHitID& hit) {
+RayObject* VolumeData::GetObjectOfHit(VolumeData const* vd, RayHitID const& hit) {
   return GetVolumeDataFunctions().objectOfHit.load()(vd, hit);
 }
 
 // --- the rest of the scene ---
 
 Int32 VolumeData::GetSkyCount() const {
-  const RayScene* scene = HostVolumeFunctions::SceneOf(this);
+  RayScene const* scene = HostVolumeFunctions::SceneOf(this);
   return scene ? Int32(scene->skies.size()) : 0;
 }
 RayObject* VolumeData::GetSky(Int32 index) const {
@@ -100,27 +100,27 @@ RayObject* VolumeData::GetSky(Int32 index) const {
 }
 
 RayObject* VolumeData::GetSpecialObject(Int32 kind) const {
-  const RayScene* scene = HostVolumeFunctions::SceneOf(this);
+  RayScene const* scene = HostVolumeFunctions::SceneOf(this);
   if (!scene) return nullptr;
   return kind == 4 ? scene->foreground : kind == 5 ? scene->background : nullptr;
 }
 
 Int32 VolumeData::GetLightCount() const {
-  const RayScene* scene = HostVolumeFunctions::SceneOf(this);
+  RayScene const* scene = HostVolumeFunctions::SceneOf(this);
   return scene ? Int32(scene->lights.size()) : 0;
 }
 RayLight* VolumeData::GetLight(Int32 index) const {
   return index >= 0 && index < GetLightCount() ? HostVolumeFunctions::SceneOf(this)->lights[index] : nullptr;
 }
 
-TexData* VolumeData::GetTexData(const RayObject* object, Int32 index) {
+TexData* VolumeData::GetTexData(RayObject const* object, Int32 index) {
   return object && index >= 0 && index < object->textureCount ? object->textures[index] : nullptr;
 }
 
-void VolumeData::GetPhongNormals(const RayObject* object, Int32 polygon, Vector normals[4]) const {
+void VolumeData::GetPhongNormals(RayObject const* object, Int32 polygon, Vector normals[4]) const {
   std::fill_n(normals, 4, Vector());
   if (!object || !object->points || polygon < 0 || polygon >= object->polygonCount) return;
-  const PolygonCorners& corners = object->polygons[polygon];
+  PolygonCorners const& corners = object->polygons[polygon];
   const Int64 points[] = {corners.a, corners.b, corners.c, corners.d};
 
   if (object->phong && object->normals) {
@@ -130,7 +130,7 @@ void VolumeData::GetPhongNormals(const RayObject* object, Int32 polygon, Vector 
     }
   } else {
     // The diagonals give the mean plane of a bent quadrangle, and the plane of a triangle.
-    const Vector* p = object->points;
+    Vector const* p = object->points;
     const Bool triangle = corners.c == corners.d;
     const Vector first = triangle ? p[corners.b] - p[corners.a] : p[corners.c] - p[corners.a];
     const Vector second = triangle ? p[corners.c] - p[corners.a] : p[corners.d] - p[corners.b];
@@ -142,16 +142,16 @@ void VolumeData::GetPhongNormals(const RayObject* object, Int32 polygon, Vector 
   for (Int32 k = 0; k < 4; k++) normals[k] = object->instance->normal.TransformVector(normals[k]).GetNormalized();
 }
 
-void VolumeData::GetUvws(const RayObject* object, Int32 set, Int32 polygon, Vector uvws[4]) const {
+void VolumeData::GetUvws(RayObject const* object, Int32 set, Int32 polygon, Vector uvws[4]) const {
   std::fill_n(uvws, 4, Vector());
   if (!object || polygon < 0 || polygon >= object->polygonCount || set < 0 || set >= object->uvwCount) return;
-  const CornerVectors* corners = object->uvws[set];
+  CornerVectors const* corners = object->uvws[set];
   if (!corners) return;
   uvws[0] = corners[polygon].a, uvws[1] = corners[polygon].b;
   uvws[2] = corners[polygon].c, uvws[3] = corners[polygon].d;
 }
 
-Bool VolumeData::GetSceneBounds(const VolumeData* vd, Vector& low, Vector& high) {
+Bool VolumeData::GetSceneBounds(VolumeData const* vd, Vector& low, Vector& high) {
   if (vd) {
     if (!vd->mShare || vd->mShare->low.x > vd->mShare->high.x) return false;
     low = vd->mShare->low, high = vd->mShare->high;
@@ -163,7 +163,7 @@ Bool VolumeData::GetSceneBounds(const VolumeData* vd, Vector& low, Vector& high)
   return true;
 }
 
-Bool VolumeData::ShadeMaterial(const BaseMaterial* material, Vector& resultColour, Vector& resultTransparency) {
+Bool VolumeData::ShadeMaterial(BaseMaterial const* material, Vector& resultColour, Vector& resultTransparency) {
   colour = Vector(0.8, 0.8, 0.8);
   transparency = Vector();
   alpha = Vector(1, 1, 1);
@@ -182,15 +182,15 @@ Bool VolumeData::ShadeMaterial(const BaseMaterial* material, Vector& resultColou
 
 Int32 VolumeData::GetThreadCount() const { return mShare ? mShare->threadCount : InitRenderStruct::GetThreadCount(); }
 
-const RayParameters& VolumeData::GetRayParameters() const {
+RayParameters const& VolumeData::GetRayParameters() const {
   static constexpr RayParameters NoImage{};
   return mShare ? mShare->parameters : NoImage;
 }
 
-void VolumeData::SetupCamera(BaseObject* camera, const BaseContainer&, Int32) {
+void VolumeData::SetupCamera(BaseObject* camera, BaseContainer const&, Int32) {
   mCamera = camera ? camera->GetMg() : Matrix();
 }
-const Matrix& VolumeData::GetCameraMatrix() const { return mCamera; }
+Matrix const& VolumeData::GetCameraMatrix() const { return mCamera; }
 
 void VolumeData::StatusSetBar(Float progress) {
   if (!mShare || !mShare->render) return;
@@ -198,7 +198,7 @@ void VolumeData::StatusSetBar(Float progress) {
   mShare->render->Report(progress);
 }
 
-void VolumeData::StatusSetText(const String& text) {
+void VolumeData::StatusSetText(String const& text) {
   if (mShare && mShare->render) mShare->render->SetText(text);
 }
 

@@ -15,10 +15,10 @@ struct RayParameters {
 
 // ONE table per process
 struct VolumeDataFunctions {
-  std::atomic<Int32 (*)(const VolumeData*)> objectCount;
-  std::atomic<RayObject* (*)(const VolumeData*, Int32 index)> object;           // null outside the range
-  std::atomic<Int32 (*)(const VolumeData*, const RayObject*)> objectNumber;     // -1 = unknown
-  std::atomic<RayObject* (*)(const VolumeData*, const RayHitID&)> objectOfHit;  // null = no hit
+  std::atomic<Int32 (*)(VolumeData const*)> objectCount;
+  std::atomic<RayObject* (*)(VolumeData const*, Int32 index)> object;           // null outside the range
+  std::atomic<Int32 (*)(VolumeData const*, RayObject const*)> objectNumber;     // -1 = unknown
+  std::atomic<RayObject* (*)(VolumeData const*, RayHitID const&)> objectOfHit;  // null = no hit
 };
 VolumeDataFunctions& GetVolumeDataFunctions();
 
@@ -35,7 +35,7 @@ class VolumeData {
  public:
   static VolumeData* Alloc();               // usable without a render: no objects, no lights, 0 x 0 image
   static void Free(VolumeData*& vd);        // also after the render is gone
-  Bool InitFrom(const VolumeData* source);  // same scene, document and time; own state and marks cleared
+  Bool InitFrom(VolumeData const* source);  // same scene, document and time; own state and marks cleared
 
   // marks for plug-ins
   Int32 customId;
@@ -59,10 +59,10 @@ class VolumeData {
   void SetScreenPosition(Float x, Float y);  // writes pixelX, pixelY
 
   // objects: all four go through the function table; vd may be null
-  static Int32 GetObjectCount(const VolumeData* vd);
-  static RayObject* GetObject(const VolumeData* vd, Int32 index);
-  static Int32 GetObjectNumber(const VolumeData* vd, const RayObject* object);
-  static RayObject* GetObjectOfHit(const VolumeData* vd, const RayHitID& hit);
+  static Int32 GetObjectCount(VolumeData const* vd);
+  static RayObject* GetObject(VolumeData const* vd, Int32 index);
+  static Int32 GetObjectNumber(VolumeData const* vd, RayObject const* object);
+  static RayObject* GetObjectOfHit(VolumeData const* vd, RayHitID const& hit);
 
   // the rest of the scene
   Int32 GetSkyCount() const;
@@ -70,39 +70,39 @@ class VolumeData {
   RayObject* GetSpecialObject(Int32 kind) const;  // 4 foreground, 5 background; null = none
   Int32 GetLightCount() const;
   RayLight* GetLight(Int32 index) const;
-  static TexData* GetTexData(const RayObject* object, Int32 index);                       // null outside the range
-  void GetPhongNormals(const RayObject* object, Int32 polygon, Vector normals[4]) const;  // world space
-  void GetUvws(const RayObject* object, Int32 set, Int32 polygon, Vector uvws[4]) const;  // zero when missing
+  static TexData* GetTexData(RayObject const* object, Int32 index);                       // null outside the range
+  void GetPhongNormals(RayObject const* object, Int32 polygon, Vector normals[4]) const;  // world space
+  void GetUvws(RayObject const* object, Int32 set, Int32 polygon, Vector uvws[4]) const;  // zero when missing
   // null: the last scene built, else false
-  static Bool GetSceneBounds(const VolumeData* vd, Vector& low, Vector& high);
+  static Bool GetSceneBounds(VolumeData const* vd, Vector& low, Vector& high);
 
   // mapping and light
-  Bool ProjectPoint(const TexData* tex, const RayHitID& hit, const Vector& position, const Vector& normal,
+  Bool ProjectPoint(TexData const* tex, RayHitID const& hit, Vector const& position, Vector const& normal,
                     Vector& uvw) const;
-  Bool GetDerivatives(const TexData* tex, const Vector& position, const Vector& normal, const Vector& baseNormal,
-                      const RayHitID& hit, Bool forceUvw, Vector& dpdu, Vector& dpdv, Bool useTangents,
-                      const PolygonCorners* polygon = nullptr) const;
-  Bool IlluminateSurfacePoint(const RayLight* light, Vector& colour, Vector& direction, const Vector& position,
-                              const Vector& bumpNormal, const Vector& shadingNormal, const Vector& plainNormal,
-                              const Vector& rayDirection, Int32 shadows /* 0 = not calculated */, const RayHitID& hit,
+  Bool GetDerivatives(TexData const* tex, Vector const& position, Vector const& normal, Vector const& baseNormal,
+                      RayHitID const& hit, Bool forceUvw, Vector& dpdu, Vector& dpdv, Bool useTangents,
+                      PolygonCorners const* polygon = nullptr) const;
+  Bool IlluminateSurfacePoint(RayLight const* light, Vector& colour, Vector& direction, Vector const& position,
+                              Vector const& bumpNormal, Vector const& shadingNormal, Vector const& plainNormal,
+                              Vector const& rayDirection, Int32 shadows /* 0 = not calculated */, RayHitID const& hit,
                               Int32 rayBits, Bool cosineCutOff, Vector* extraShadow);
-  Bool IlluminateAnyPoint(const RayLight* light, Vector& colour, Vector& direction, const Vector& position,
+  Bool IlluminateAnyPoint(RayLight const* light, Vector& colour, Vector& direction, Vector const& position,
                           Int32 rayBits);
-  Bool ShadeMaterial(const BaseMaterial* material, Vector& colour, Vector& transparency);  // default look: grey, opaque
+  Bool ShadeMaterial(BaseMaterial const* material, Vector& colour, Vector& transparency);  // default look: grey, opaque
 
   // the render
   Int32 GetThreadCount() const;
-  const RayParameters& GetRayParameters() const;
-  void SetupCamera(BaseObject* camera, const BaseContainer& settings, Int32 mode);  // null camera detaches
+  RayParameters const& GetRayParameters() const;
+  void SetupCamera(BaseObject* camera, BaseContainer const& settings, Int32 mode);  // null camera detaches
   void StatusSetBar(Float progress);                                                // 0..1
-  void StatusSetText(const String& text);
+  void StatusSetText(String const& text);
   void StatusSetSpin(Bool on);
   void SkipHostRender();
   void ReportProgress(Float fraction);  // scene export: 0.25, 0.5, 0.75
   // out of memory: the video-post thread breaks, no file is written, RenderDocument returns this
   void EndHostRender(Int32 result);
   RenderStatus GetStatus() const;         // read back; one status for all volume data of a render
-  const Matrix& GetCameraMatrix() const;  // of the camera that the picture is taken with; the unit matrix without one
+  Matrix const& GetCameraMatrix() const;  // of the camera that the picture is taken with; the unit matrix without one
 
  private:
   friend class RayScene;

@@ -63,7 +63,8 @@ class Scheduler : public Noncopyable {
   static Scheduler* getWorkerThreadScheduler();  // the caller's; null outside workers
   static int getWorkerThreadIndex();             // 0 … workers − 1, unique within its scheduler; 0 outside workers
   static bool isWorkerThread();
-  // A task that was submitted before: StopException. Without memory, or a single thread, it throws and gives the task up.
+  // A task that was submitted before: StopException. Without memory, or a single thread, it throws and gives the task
+  // up.
   void submit(SharedPtr<Task> const&, TaskPriority, TaskNesting);
   int parallelWorkerThreadsCount() const;
   void setParallelWorkerThreadsCount(int);  // at least 1; returns when the indices are dense again

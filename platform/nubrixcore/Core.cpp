@@ -5,16 +5,16 @@
 
 #include "kestal/Thread.h"
 #include "nubrixcore/Help.h"
-#include "nubrixcore/src/Autosave.h"
-#include "nubrixcore/src/BackgroundJob.h"
-#include "nubrixcore/src/CallRecorder.h"
-#include "nubrixcore/src/Denoise.h"
-#include "nubrixcore/src/Displacement.h"
-#include "nubrixcore/src/GeometryBuilder.h"
-#include "nubrixcore/src/MaterialCompile.h"
-#include "nubrixcore/src/Noise.h"
-#include "nubrixcore/src/PreviewStage.h"
 #include "nubrixcore/src/RenderLoop.h"
+#include "nubrixcore/src/basics/BackgroundJob.h"
+#include "nubrixcore/src/basics/CallRecorder.h"
+#include "nubrixcore/src/denoiser/Denoise.h"
+#include "nubrixcore/src/denoiser/Noise.h"
+#include "nubrixcore/src/frame/Autosave.h"
+#include "nubrixcore/src/materials/MaterialCompile.h"
+#include "nubrixcore/src/scene/Displacement.h"
+#include "nubrixcore/src/scene/GeometryBuilder.h"
+#include "nubrixcore/src/scene/PreviewStage.h"
 
 namespace Kestal::Nubrix {
 

@@ -1,7 +1,7 @@
 #include <map>
 #include <thread>
 
-#include "nubrixcore/src/CallRecorder.h"
+#include "nubrixcore/src/basics/CallRecorder.h"
 
 namespace Kestal::Nubrix::Testing {
 

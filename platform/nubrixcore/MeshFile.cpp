@@ -7,7 +7,7 @@
 #include "foundation/StringUtils.h"
 #include "kestal/FileUtils.h"
 #include "kestal/Locks.h"
-#include "nubrixcore/src/PackedMesh.h"
+#include "nubrixcore/src/scene/PackedMesh.h"
 
 // A file: mark and place of the table of contents; the snapshots' lists, as they lie in memory (little-endian); the
 // table. A list that equals the one before it is not written again, so a mesh that only moves stores its triangles

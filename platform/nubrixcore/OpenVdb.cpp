@@ -1,6 +1,6 @@
 #include "nubrixcore/OpenVdb.h"
 
-#include "nubrixcore/src/VolumeLibrary.h"
+#include "nubrixcore/src/media/VolumeLibrary.h"
 
 namespace Kestal::Nubrix {
 

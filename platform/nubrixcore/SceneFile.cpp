@@ -9,7 +9,7 @@
 #include "kestal/DataSource.h"
 #include "kestal/FileUtils.h"
 #include "nubrixcore/IesLight.h"
-#include "nubrixcore/src/SceneContents.h"
+#include "nubrixcore/src/scene/SceneContents.h"
 #include "tintora/ConstantColorMap.h"
 #include "tintora/SkyMap.h"
 

@@ -24,8 +24,7 @@ constexpr int BvhQuality = 802, DisplacementPixels = 162, DisplacementWorldSize 
 
 // Light cache
 constexpr int CacheQuality = 289, CacheSize = 313, CacheDensity = 314, CacheLiveDensity = 319, CacheLiveSize = 321,
-              CacheStrictness = 329, CacheMode = 386, CacheFiltering = 388, CachePrecompute = 817,
-              CacheReuse = 1073;
+              CacheStrictness = 329, CacheMode = 386, CacheFiltering = 388, CachePrecompute = 817, CacheReuse = 1073;
 
 // Post-processing
 constexpr int DenoiseMode = 996, DenoiseAmount = 993, DenoiseRadius = 997, RemoveFireflies = 989, Exposure = 340,

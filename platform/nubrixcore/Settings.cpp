@@ -6,7 +6,7 @@
 #include "foundation/StringUtils.h"
 #include "kestal/Locks.h"
 #include "nubrixcore/Conf.h"
-#include "nubrixcore/src/RenderSettings.h"
+#include "nubrixcore/src/basics/RenderSettings.h"
 
 namespace Kestal::Nubrix {
 
@@ -104,7 +104,7 @@ constexpr SettingRow SETTING_ROWS[] = {
 #define Switches PropertyType::BoolArray
 #define Numbers PropertyType::FloatArray
 #define Colors PropertyType::RgbArray
-#include "nubrixcore/src/SettingsTable.inc"
+#include "nubrixcore/src/basics/SettingsTable.inc"
 #undef Int
 #undef Float
 #undef Bool

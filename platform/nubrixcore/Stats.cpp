@@ -1,6 +1,6 @@
 #include "nubrixcore/Stats.h"
 
-#include "nubrixcore/src/CallRecorder.h"
+#include "nubrixcore/src/basics/CallRecorder.h"
 
 namespace Kestal::Nubrix {
 

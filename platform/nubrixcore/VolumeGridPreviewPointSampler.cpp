@@ -1,7 +1,7 @@
 #include "nubrixcore/VolumeGridPreviewPointSampler.h"
 
-#include "nubrixcore/src/GridMedium.h"
-#include "nubrixcore/src/Sampler.h"
+#include "nubrixcore/src/basics/Sampler.h"
+#include "nubrixcore/src/media/GridMedium.h"
 #include "tintora/MapMath.h"
 
 namespace Kestal::Nubrix {

@@ -11,7 +11,7 @@
 #include "exchange/proxy/ProxyExporterParameters.h"
 #include "kestal/Memory.h"
 #include "nubrixcore/MeshFile.h"
-#include "nubrixcore/src/PackedMesh.h"
+#include "nubrixcore/src/scene/PackedMesh.h"
 #include "support/RunningPlugin.h"
 #include "utils/Converter.h"
 

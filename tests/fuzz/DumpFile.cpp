@@ -1,6 +1,6 @@
 // Any bytes are the samples of a render or are refused with a reason; a frame buffer that goes on from them can show
 // and store them. Findings inside the image library are its own.
-#include "nubrixcore/src/DumpFile.h"
+#include "nubrixcore/src/frame/DumpFile.h"
 
 #include <unistd.h>
 

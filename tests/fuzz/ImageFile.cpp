@@ -14,7 +14,7 @@
 #include "cinema/ColorProfile.h"
 #include "kestal/ImageReader.h"
 
-extern "C" int LLVMFuzzerTestOneInput(const unsigned char* data, std::size_t size) {
+extern "C" int LLVMFuzzerTestOneInput(unsigned char const* data, std::size_t size) {
   ColorProfile profile;
   profile.ReadProfileFromMemory(data, Int64(size));
 
@@ -22,7 +22,7 @@ extern "C" int LLVMFuzzerTestOneInput(const unsigned char* data, std::size_t siz
   static const std::string folder = std::filesystem::temp_directory_path() / ("image_fuzz_" + std::to_string(getpid()));
   std::filesystem::create_directories(folder);
   const std::string file = folder + "/in.tga";
-  std::ofstream(file, std::ios::binary).write(reinterpret_cast<const char*>(data), std::streamsize(size));
+  std::ofstream(file, std::ios::binary).write(reinterpret_cast<char const*>(data), std::streamsize(size));
 
   // As textures. Only small ones are read: others take time and show no more.
   constexpr std::int64_t MOST = 300'000;
@@ -34,7 +34,7 @@ extern "C" int LLVMFuzzerTestOneInput(const unsigned char* data, std::size_t siz
       reader.read(Kestal::TaskProgress());
       read = textureSize;
     }
-  } catch (const Kestal::Exception&) {}
+  } catch (Kestal::Exception const&) {}
 
   // As the host's bitmaps
   AutoAlloc<BaseBitmap> bitmap;

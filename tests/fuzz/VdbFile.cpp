@@ -5,7 +5,7 @@
 #include <fstream>
 
 #include "Memory.h"
-#include "nubrixcore/src/LoadedGrid.h"
+#include "nubrixcore/src/media/LoadedGrid.h"
 
 extern "C" int LLVMFuzzerTestOneInput(unsigned char const* data, std::size_t size) {
   using namespace Kestal;

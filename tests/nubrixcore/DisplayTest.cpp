@@ -2,9 +2,9 @@
 #include <random>
 
 #include "CoreFixture.h"
-#include "nubrixcore/src/Denoise.h"
-#include "nubrixcore/src/PostProcess.h"
-#include "nubrixcore/src/RowsDenoiser.h"
+#include "nubrixcore/src/denoiser/Denoise.h"
+#include "nubrixcore/src/denoiser/RowsDenoiser.h"
+#include "nubrixcore/src/frame/PostProcess.h"
 
 namespace Kestal::Nubrix {
 

@@ -5,9 +5,9 @@
 
 #include "CoreFixture.h"
 #include "nubrixcore/VolumeGridPreviewPointSampler.h"
-#include "nubrixcore/src/LoadedGrid.h"
-#include "nubrixcore/src/MediumWalk.h"
-#include "nubrixcore/src/SceneStore.h"
+#include "nubrixcore/src/media/LoadedGrid.h"
+#include "nubrixcore/src/media/MediumWalk.h"
+#include "nubrixcore/src/scene/SceneStore.h"
 
 // fixtures/write-grids.py writes the files.
 namespace Kestal::Nubrix {

@@ -5,7 +5,7 @@
 
 #include "CoreFixture.h"
 #include "kestal/Thread.h"
-#include "nubrixcore/src/DumpFile.h"
+#include "nubrixcore/src/frame/DumpFile.h"
 
 namespace Kestal::Nubrix {
 

@@ -1,5 +1,5 @@
 #include "CoreFixture.h"
-#include "nubrixcore/src/Sampler.h"
+#include "nubrixcore/src/basics/Sampler.h"
 
 namespace Kestal::Nubrix {
 namespace {

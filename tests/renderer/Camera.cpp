@@ -2,7 +2,7 @@
 #include "RenderTest.h"
 #include "cinema/BaseDraw.h"
 #include "cinema/Render.h"
-#include "nubrixcore/src/Cameras.h"
+#include "nubrixcore/src/scene/Cameras.h"
 #include "nubrixcore/testing/CoreTest.h"
 #include "renderer/newir/IrLinkTranslator.h"
 #include "renderer/utils/CameraHandler.h"

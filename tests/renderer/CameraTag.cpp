@@ -6,7 +6,7 @@
 #include "cinema/BaseTag.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/TagData.h"
-#include "nubrixcore/src/Cameras.h"
+#include "nubrixcore/src/scene/Cameras.h"
 #include "nubrixcore/testing/CoreTest.h"
 #include "plugin/PluginIds.h"
 #include "renderer/RenderParameters.h"

@@ -58,8 +58,8 @@ void FillShaderMenu(BaseContainer& menu, BaseShader*, BaseList2D*, Int32 idOffse
   if (plugins.DataAt(1)) menu.Append(PluginShaders, plugins);
 }
 
-Bool HandleShaderMenu(BaseList2D* parent, BaseShader*& created, Int32 id, const Filename* file,
-                      const BaseShader* source) {
+Bool HandleShaderMenu(BaseList2D* parent, BaseShader*& created, Int32 id, Filename const* file,
+                      BaseShader const* source) {
   BaseShader* const shader = parent ? MakeShader(id, file, source) : nullptr;
   if (!shader) return false;
   parent->InsertShader(shader);

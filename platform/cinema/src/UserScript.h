@@ -15,7 +15,7 @@ using AnswerCheck = std::function<GeData(GeData const& given)>;
 // Shows something that wants an answer. What the script leaves open goes to the person at the screen, if somebody is
 // there (Boxes.h). Empty value: dismissed, as always in a host without an interface.
 GeData AskUser(Ask kind, UiEvent shown, AnswerCheck const& check, std::function<GeData()> const& askPerson);
-void ShowToUser(UiEvent shown);  // something that wants none
+void ShowToUser(UiEvent shown);     // something that wants none
 void SetShownCursor(Int32 cursor);  // what GetCursor answers; main thread
 
 // The drag that the script has planned for the mouse; empty when none is.

@@ -4,7 +4,7 @@
 #include <exception>
 #include <thread>
 
-#include "nubrixcore/src/Noise.h"
+#include "nubrixcore/src/denoiser/Noise.h"
 
 namespace Kestal::Nubrix {
 

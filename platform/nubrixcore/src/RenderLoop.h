@@ -1,10 +1,10 @@
 #pragma once
 
 #include "kestal/Scheduler.h"
-#include "nubrixcore/src/FrameStore.h"
-#include "nubrixcore/src/Integrator.h"
-#include "nubrixcore/src/PixelFilter.h"
-#include "nubrixcore/src/SceneStore.h"
+#include "nubrixcore/src/frame/FrameStore.h"
+#include "nubrixcore/src/frame/PixelFilter.h"
+#include "nubrixcore/src/paths/Integrator.h"
+#include "nubrixcore/src/scene/SceneStore.h"
 
 namespace Kestal::Nubrix {
 

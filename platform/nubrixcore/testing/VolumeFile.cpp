@@ -1,6 +1,6 @@
 #include "nubrixcore/testing/VolumeFile.h"
 
-#include "nubrixcore/src/VolumeLibrary.h"
+#include "nubrixcore/src/media/VolumeLibrary.h"
 
 namespace Kestal::Nubrix::Testing {
 

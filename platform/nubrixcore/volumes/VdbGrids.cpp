@@ -1,7 +1,7 @@
 // Grids of volume files, laid out for rays. With VdbFile all that knows the library of these files.
 #include <optional>
 
-#include "nubrixcore/src/VolumeLibrary.h"
+#include "nubrixcore/src/media/VolumeLibrary.h"
 #include "nubrixcore/volumes/VdbFile.h"
 #include "nubrixcore/volumes/VdbLeaves.h"
 

@@ -49,9 +49,9 @@ TEST(Image, EveryFormatKeepsColoursAndAlpha) {
                         {Hdr, SAVEBIT::Bits32, 0.01, false},
                         {Bmp, SAVEBIT(0), 0.002, false},
                         {Ppm, SAVEBIT(0), 0.002, false}};
-  const auto image = MakeGradient(20, 9);
+  auto const image = MakeGradient(20, 9);
   const std::string folder = MakeTestFolder();
-  for (const Case& test : cases) {
+  for (Case const& test : cases) {
     SCOPED_TRACE(std::to_string(test.format) + " " + std::to_string(Int32(test.flags)));
     Filename file((folder + "/image.v1").c_str());
     ASSERT_TRUE(GeFilterSetSuffix(file, test.format));
@@ -73,7 +73,7 @@ TEST(Image, EveryFormatKeepsColoursAndAlpha) {
 // They are written in parts.
 TEST(Image, LargePicturesKeepTheirRows) {
   constexpr Int32 Width = 2000, Height = 1999;
-  const auto image = MakeGradient(Width, Height);
+  auto const image = MakeGradient(Width, Height);
   const std::string file = MakeTestFolder() + "/large.tif";
   ASSERT_EQ(image->Save(file.c_str(), Tif, nullptr, SAVEBIT::Bits32), 1);
   AutoAlloc<BaseBitmap> loaded;
@@ -86,12 +86,12 @@ TEST(Image, LargePicturesKeepTheirRows) {
 }
 
 TEST(Image, LayersOfOneFileKeepTheirNamesAndPixels) {
-  const auto image = MakeGradient(8, 4);
+  auto const image = MakeGradient(8, 4);
   MultipassBitmap* layer = image->AddLayer(nullptr, ColourMode::RgbFloat);
   const Float32 red[] = {3, 0, 0};
   layer->SetLine(2, 1, 1, red, 32, false);
   layer->SetParameter(1006, "Diffuse");
-  for (const char* name : {"Diffuse", "A.B", "A_B"}) {
+  for (char const* name : {"Diffuse", "A.B", "A_B"}) {
     image->AddLayer(nullptr, ColourMode::RgbFloat)->SetParameter(1006, name);
   }
   MultipassBitmap* hidden = image->AddLayer(nullptr, ColourMode::RgbFloat, true);
@@ -101,7 +101,7 @@ TEST(Image, LayersOfOneFileKeepTheirNamesAndPixels) {
 
   std::ifstream stream(file, std::ios::binary);
   const std::string bytes((std::istreambuf_iterator<char>(stream)), {});
-  for (const char* channel : {"Diffuse.R", "Diffuse 2.R", "A_B.R", "A_B 2.R"}) {
+  for (char const* channel : {"Diffuse.R", "Diffuse 2.R", "A_B.R", "A_B 2.R"}) {
     EXPECT_NE(bytes.find(channel), std::string::npos) << channel;
   }
   EXPECT_EQ(bytes.find("Hidden.R"), std::string::npos);
@@ -115,12 +115,12 @@ TEST(Image, SavingConvertsToTheTemporaryProfile) {
   const std::string folder = MakeTestFolder();
   struct Case {
     Int32 format;
-    const char* name;
+    char const* name;
   };
-  for (const Case& test : {Case{Png, "/a.png"}, {Tif, "/a.tif"}, {Jpg, "/a.jpg"}}) {
+  for (Case const& test : {Case{Png, "/a.png"}, {Tif, "/a.tif"}, {Jpg, "/a.jpg"}}) {
     SCOPED_TRACE(test.name);
     const Filename file((folder + test.name).c_str());
-    const auto expectSaved = [&](Int32 value, Bool isLinear) {
+    auto const expectSaved = [&](Int32 value, Bool isLinear) {
       ASSERT_EQ(image->Save(file, test.format, nullptr, SAVEBIT(0)), 1);
       AutoAlloc<BaseBitmap> loaded;
       ASSERT_EQ(loaded->Init(file), 1);
@@ -139,7 +139,7 @@ TEST(Image, SavingConvertsToTheTemporaryProfile) {
 
 TEST(Image, FormatsForLightReceiveLightAndDataAsItIs) {
   struct Case {
-    const ColorProfile* profile;
+    ColorProfile const* profile;
     Int32 mode;
     Float32 value, light;
   };
@@ -150,13 +150,13 @@ TEST(Image, FormatsForLightReceiveLightAndDataAsItIs) {
                         {nullptr, ColourMode::RgbFloat, -0.7f, -0.7f},                          // a normal
                         {ColorProfile::GetDefaultSRGB(), ColourMode::AlphaFloat, 0.5f, 0.5f}};  // coverage
   const std::string folder = MakeTestFolder();
-  for (const Case& test : cases) {
+  for (Case const& test : cases) {
     SCOPED_TRACE(test.value);
     AutoAlloc<MultipassBitmap> image(1, 1, test.mode);
     const Float32 pixel[] = {test.value, test.value, test.value, test.value};
     image->SetLine(0, 0, 1, pixel, 32, false);
     image->SetProfile(test.profile);
-    const BaseBitmap* source = image;
+    BaseBitmap const* source = image;
     AutoAlloc<BaseBitmap> first, second;
     for (BaseBitmap* loaded : {&*first, &*second}) {  // the second is the file of the first, loaded and saved again
       ASSERT_EQ(source->Save((folder + "/light.exr").c_str(), Exr, nullptr, SAVEBIT::Bits32 | SAVEBIT::Alpha), 1);
@@ -178,7 +178,7 @@ TEST(Image, StraightAlphaMeansTheColoursOfWhatCovers) {
   const std::string folder = MakeTestFolder();
   for (const Bool straight : {false, true}) {
     settings.SetBool(SaverSetting::StraightAlpha, straight);
-    for (const ColorProfile* profile : {ColorProfile::GetDefaultSRGB(), ColorProfile::GetDefaultLinearRGB()}) {
+    for (ColorProfile const* profile : {ColorProfile::GetDefaultSRGB(), ColorProfile::GetDefaultLinearRGB()}) {
       const Float32 own = profile->IsLinear() ? Quarter : QuarterInSrgb;
       const Float32 pixels[] = {own, own, own, Quarter, own, own, own, 0};
       image->SetLine(0, 0, 2, pixels, 32, false);
@@ -204,7 +204,7 @@ TEST(Image, StraightAlphaMeansTheColoursOfWhatCovers) {
 // Programs divide the colours by the alpha, or don't, as the file says.
 TEST(Image, TiffSaysWhetherItsAlphaIsStraight) {
   using namespace std::string_literals;
-  const auto image = MakeGradient(4, 4);
+  auto const image = MakeGradient(4, 4);
   const std::string file = MakeTestFolder() + "/image.tif";
   for (const Bool straight : {false, true}) {
     BaseContainer settings;
@@ -254,8 +254,8 @@ TEST(Image, AFullDiskLeavesTheFormerFile) {
   rlimit limit;
   getrlimit(RLIMIT_FSIZE, &limit);
   const rlim_t former = limit.rlim_cur;
-  const auto signal = std::signal(SIGXFSZ, SIG_IGN);
-  const auto small = MakeGradient(4, 4), large = MakeGradient(300, 200);
+  auto const signal = std::signal(SIGXFSZ, SIG_IGN);
+  auto const small = MakeGradient(4, 4), large = MakeGradient(300, 200);
   const std::string folder = MakeTestFolder();
   for (Int32 format : {Png, Jpg, Tif, Exr, Hdr, Bmp, Ppm}) {
     Filename file((folder + "/picture").c_str());
@@ -276,7 +276,7 @@ TEST(Image, AFullDiskLeavesTheFormerFile) {
 
 TEST(Image, AFailedSaveLeavesTheFormerFileAndSaysSo) {
   const std::string folder = MakeTestFolder(), file = folder + "/picture.png";
-  const auto image = MakeGradient(4, 4);
+  auto const image = MakeGradient(4, 4);
   ASSERT_EQ(image->Save(file.c_str(), Png, nullptr, SAVEBIT(0)), 1);
   ClearConsole();
 
@@ -296,7 +296,7 @@ TEST(Image, AFailedSaveLeavesTheFormerFileAndSaysSo) {
 
 TEST(Image, DamagedFilesAreRefusedWithAReason) {
   const std::string folder = MakeTestFolder();
-  const auto image = MakeGradient(64, 64);
+  auto const image = MakeGradient(64, 64);
   AutoAlloc<BaseBitmap> bitmap;
   bitmap->Init(3, 3);
   for (Int32 format : {Png, Exr, Hdr, Bmp}) {
@@ -321,9 +321,9 @@ TEST(Image, DamagedFilesAreRefusedWithAReason) {
 
 TEST(Image, FileNames) {
   struct Case {
-    const char *typed, *named;
+    char const *typed, *named;
   };
-  for (const Case& test : {Case{"/a/shot.v2", "/a/shot.v2.png"}, Case{"/a/shot.EXR", "/a/shot.png"}, Case{"x", "x.png"},
+  for (Case const& test : {Case{"/a/shot.v2", "/a/shot.v2.png"}, Case{"/a/shot.EXR", "/a/shot.png"}, Case{"x", "x.png"},
                            Case{"/a.b/shot", "/a.b/shot.png"}, Case{"/a/shot.PNG", "/a/shot.PNG"}}) {
     Filename name(test.typed);
     EXPECT_TRUE(GeFilterSetSuffix(name, Png));
@@ -384,14 +384,14 @@ TEST(Bitmap, ScalingKeepsMeanAndProportions) {
 }
 
 TEST(Multipass, LayersAndProfilesBelongToTheClone) {
-  const auto image = MakeGradient(4, 2);
+  auto const image = MakeGradient(4, 2);
   MultipassBitmap* back = image->AddLayer(nullptr, ColourMode::RgbFloat);
   MultipassBitmap* front = image->AddLayer(nullptr, ColourMode::RgbFloat);
   front->SetParameter(1008, 111);
   front->SetParameter(1009, 7);
   image->SelectLayer(front);
   EXPECT_EQ(image->GetLayer(0), front) << "without predecessor in front";
-  const MultipassBitmap* behindFront = image->AddLayer(front, ColourMode::RgbFloat);
+  MultipassBitmap const* behindFront = image->AddLayer(front, ColourMode::RgbFloat);
   EXPECT_EQ(behindFront, image->GetLayer(1));
   EXPECT_EQ(image->GetLayer(2), back);
   EXPECT_EQ(image->GetLayer(3), nullptr);
@@ -407,7 +407,7 @@ TEST(Multipass, LayersAndProfilesBelongToTheClone) {
 }
 
 TEST(ColorProfile, SurvivesMemoryAndRefusesDamage) {
-  for (const ColorProfile* profile : {ColorProfile::GetDefaultSRGB(), ColorProfile::GetDefaultLinearRGB()}) {
+  for (ColorProfile const* profile : {ColorProfile::GetDefaultSRGB(), ColorProfile::GetDefaultLinearRGB()}) {
     void* block = nullptr;
     Int64 size = 0;
     ASSERT_TRUE(profile->WriteProfileToMemory(block, size));

@@ -43,13 +43,13 @@ class PaintedMaterial final : public MaterialData {
     return true;
   }
   Bool GetDParameter(GeListNode* node, DescID const& id, GeData& value, DESCFLAGS_GET& flags) override {
-    const BaseContainer& data = *static_cast<BaseMaterial*>(node)->GetDataInstance();
+    BaseContainer const& data = *static_cast<BaseMaterial*>(node)->GetDataInstance();
     return id[0].id != ShownChange || GetDParameterPreview(data, &value, flags, ShownChange, gToldChange, nullptr);
   }
   static inline Int32 gToldChange = 0;
 
  private:
-  static void Paint(const BaseMaterial* material, const BaseDocument* document, BaseBitmap& bitmap) {
+  static void Paint(BaseMaterial const* material, BaseDocument const* document, BaseBitmap& bitmap) {
     const Bool isDressed = document->FindObject("Object") && document->GetFirstMaterial() == material &&
                            !material->GetData().GetLink(User, nullptr);
     bitmap.SetPixel(0, 0, isDressed ? 255 : 0, 0, 0);
@@ -67,7 +67,7 @@ BaseMaterial* AddMaterial(BaseDocument* document) {
   return material;
 }
 
-Int32 RedOf(const BaseBitmap* bitmap) {
+Int32 RedOf(BaseBitmap const* bitmap) {
   Int32 r = -1, g, b;
   if (bitmap) bitmap->GetPixel(0, 0, r, g, b);
   return r;
@@ -83,7 +83,7 @@ TEST(Preview, WhoeverLooksGetsThePictureOfTheLastChange) {
   EXPECT_EQ(gPainted, 0) << "nobody has looked";
 
   // The pictures painted after all have been looked at.
-  const auto look = [&] {
+  auto const look = [&] {
     const Int32 before = gPainted;
     for (Int32 turn = 0; turn < 2; turn++) {
       for (BaseMaterial* material : materials) {
@@ -126,7 +126,7 @@ TEST(Preview, TheHostShadesItsOwnMaterials) {
   constexpr Int32 Size = 40;
   const std::unique_ptr<BaseBitmap> bitmap(RenderMaterialPreview(document->GetFirstMaterial(), Size));
   ASSERT_TRUE(bitmap);
-  const auto greenAt = [&](Int32 x, Int32 y) {
+  auto const greenAt = [&](Int32 x, Int32 y) {
     Int32 r = -1, g = -1, b = -1;
     bitmap->GetPixel(x, y, r, g, b);
     return g - r;
@@ -144,7 +144,7 @@ TEST(PictureViewer, RendersByCommandUntilStopped) {
   SetActiveDocument(document);
   GetTestEngine() = {};
   std::atomic<Bool> waits = false;
-  GetTestEngine().execute = [&](const VideoPostStruct& call) {
+  GetTestEngine().execute = [&](VideoPostStruct const& call) {
     EXPECT_TRUE(CheckIsRunning(3));
     while (waits && !call.thread->TestBreak()) GeSleep(1);
     return 0;

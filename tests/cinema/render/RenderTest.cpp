@@ -23,7 +23,7 @@ namespace {
 namespace fs = std::filesystem;
 
 // A white square of 200 in front of the camera, lit by a light beside the camera.
-constexpr const char* Square = R"({ "cinema": 1,
+constexpr char const* Square = R"({ "cinema": 1,
   "settings": { "2101": 1 },
   "objects": [
     { "type": 5100, "name": "Square", "points": [[-100,-100,0],[-100,100,0],[100,100,0],[100,-100,0]],
@@ -52,18 +52,18 @@ struct RenderTest : testing::Test {
 };
 
 // A ray caster of a dozen lines over the host's records: what a renderer does, as small as can be.
-Int32 CastRays(const VideoPostStruct& call) {
+Int32 CastRays(VideoPostStruct const& call) {
   call.vd->SkipHostRender();
   if (call.phase != RenderPhase::Inner || call.open) return 0;
-  const BaseDraw* view = call.document->GetRenderBaseDraw();
+  BaseDraw const* view = call.document->GetRenderBaseDraw();
   VPBuffer* buffer = call.render->GetBuffer(1, -1);
-  const RayParameters& image = call.vd->GetRayParameters();
+  RayParameters const& image = call.vd->GetRayParameters();
   for (Int32 y = image.top; y <= image.bottom; y++) {
     for (Int32 x = image.left; x <= image.right; x++) {
       const Vector from = view->ScreenToWorld(x, y, 0), way = view->ScreenToWorld(x, y, 1) - from;
       Float32 pixel[4] = {};
       for (Int32 i = 0; i < VolumeData::GetObjectCount(call.vd); i++) {
-        const RayObject* object = VolumeData::GetObject(call.vd, i);
+        RayObject const* object = VolumeData::GetObject(call.vd, i);
         Vector normals[4];
         call.vd->GetPhongNormals(object, 0, normals);
         const Vector hit = from + way * (Dot(object->points[0] - from, normals[0]) / Dot(way, normals[0]));
@@ -85,7 +85,7 @@ Int32 CastRays(const VideoPostStruct& call) {
 TEST_F(RenderTest, PhasesComeInOrderAndTheSceneLivesInside) {
   const DocumentPointer document = Parse(Square);
   std::vector<Bool> hasScene;
-  GetTestEngine().execute = [&](const VideoPostStruct& call) {
+  GetTestEngine().execute = [&](VideoPostStruct const& call) {
     hasScene.push_back(call.vd != nullptr);
     EXPECT_NE(call.document, document.get()) << "a copy is rendered";
     EXPECT_EQ(GetCurrentThread(), call.thread);
@@ -105,14 +105,14 @@ TEST_F(RenderTest, MeshAndLightReachTheFile) {
   settings.SetBool(5076, true);
   settings.SetFilename(5041, file.c_str());
   settings.SetInt32(5033, 9001);
-  GetTestEngine().execute = [](const VideoPostStruct& call) { return call.vd ? CastRays(call) : 0; };
+  GetTestEngine().execute = [](VideoPostStruct const& call) { return call.vd ? CastRays(call) : 0; };
 
   AutoAlloc<BaseBitmap> bitmap;
   bitmap->Init(32, 24);
   ASSERT_EQ(Render(document.get(), bitmap, RENDERFLAGS::ExternalRender), RenderResult::Ok);
   AutoAlloc<BaseBitmap> saved;
   ASSERT_EQ(saved->Init(Filename(file.c_str())), 1);
-  for (const BaseBitmap* image : {&*static_cast<BaseBitmap*>(bitmap), &*static_cast<BaseBitmap*>(saved)}) {
+  for (BaseBitmap const* image : {&*static_cast<BaseBitmap*>(bitmap), &*static_cast<BaseBitmap*>(saved)}) {
     Int32 r, g, b;
     image->GetPixel(16, 12, r, g, b);
     EXPECT_NEAR(r, 255, 2);
@@ -131,13 +131,13 @@ TEST_F(RenderTest, ACommandRendersIntoTheViewWhatTheViewShows) {
   BaseDraw* const view = document->GetActiveView();
   view->Resize(80, 40);
   Host::Get()->Pump();
-  GetTestEngine().execute = [](const VideoPostStruct& call) { return call.vd ? CastRays(call) : 0; };
+  GetTestEngine().execute = [](VideoPostStruct const& call) { return call.vd ? CastRays(call) : 0; };
   ASSERT_TRUE(CallCommand(HostCommand::RenderView));
   EXPECT_TRUE(CheckIsRunning(2));
   EXPECT_FALSE(CheckIsRunning(3));
   EXPECT_FALSE(StartEditorRender(document)) << "one at a time";
   ASSERT_TRUE(WaitForRender(60000));
-  for (const auto& [x, isLit] :
+  for (auto const& [x, isLit] :
        {std::pair(27, false), std::pair(31, true), std::pair(49, true), std::pair(53, false)}) {
     Int32 r, g, b;
     view->GetImage()->GetPixel(x, 20, r, g, b);
@@ -145,7 +145,7 @@ TEST_F(RenderTest, ACommandRendersIntoTheViewWhatTheViewShows) {
   }
 
   // Also a part of it, by command the same part again, or again after each change.
-  const auto expectPart = [&](const char* what) {
+  auto const expectPart = [&](char const* what) {
     SCOPED_TRACE(what);
     ASSERT_TRUE(WaitForRender(60000));
     ASSERT_TRUE(view->ShowsRendered());
@@ -172,7 +172,7 @@ TEST_F(RenderTest, ACommandRendersIntoTheViewWhatTheViewShows) {
   UpdateDocument(document);
 
   // An edit ends it: the view shows the scene as it is now.
-  GetTestEngine().execute = [](const VideoPostStruct& call) {
+  GetTestEngine().execute = [](VideoPostStruct const& call) {
     while (!call.thread->TestBreak()) GeSleep(1);
     return 0;
   };
@@ -201,16 +201,16 @@ TEST_F(RenderTest, AfterAFailureEverythingOpenedIsClosed) {
       {5, false, 6, WholeRender}};
   const DocumentPointer document = Parse(Square);
   AutoAlloc<MultipassBitmap> bitmap(32, 24, ColourMode::RgbaFloat);
-  for (const Case& test : cases) {
+  for (Case const& test : cases) {
     GetTestEngine().calls.clear();
-    GetTestEngine().execute = [&](const VideoPostStruct& call) {
+    GetTestEngine().execute = [&](VideoPostStruct const& call) {
       return call.phase == test.phase && call.open == test.open ? test.result : 0;
     };
     EXPECT_EQ(Render(document.get(), bitmap), test.result);
     EXPECT_EQ(GetTestEngine().calls, test.calls);
   }
 
-  GetTestEngine().execute = [](const VideoPostStruct& call) -> Int32 {
+  GetTestEngine().execute = [](VideoPostStruct const& call) -> Int32 {
     if (call.phase == 4 && call.open) throw std::runtime_error("no licence");
     return 0;
   };
@@ -219,7 +219,7 @@ TEST_F(RenderTest, AfterAFailureEverythingOpenedIsClosed) {
 
   // A post that did without memory: its picture may lack something.
   ClearConsole();
-  GetTestEngine().execute = [](const VideoPostStruct& call) -> Int32 {
+  GetTestEngine().execute = [](VideoPostStruct const& call) -> Int32 {
     if (call.phase != 4 || !call.open) return 0;
     HostFailAllocation(0);
     HostFree(HostAlloc(1));
@@ -243,12 +243,12 @@ TEST_F(RenderTest, AfterAFailureEverythingOpenedIsClosed) {
 TEST_F(RenderTest, EndsWhenAskedFromOutsideOrInside) {
   const DocumentPointer document = Parse(Square);
   AutoAlloc<MultipassBitmap> bitmap(32, 24, ColourMode::RgbaFloat);
-  GetTestEngine().execute = [](const VideoPostStruct& call) {
+  GetTestEngine().execute = [](VideoPostStruct const& call) {
     if (call.phase == 5 && call.open) call.thread->End(false);
     return 0;
   };
   EXPECT_EQ(Render(document.get(), bitmap), RenderResult::UserBreak);
-  GetTestEngine().execute = [](const VideoPostStruct& call) {
+  GetTestEngine().execute = [](VideoPostStruct const& call) {
     if (call.phase == 5 && !call.open) call.vd->EndHostRender(RenderResult::Failed);
     return 0;
   };
@@ -283,7 +283,7 @@ TEST_F(RenderTest, ARangeBecomesNumberedFilesAndASavedPictureThatIsLostIsAFailur
   GetTestEngine().allocateBuffers = [&](struct Render* render) {
     depth = render->AllocateBufferFX(111, "Depth/Z", 32, true);
   };
-  GetTestEngine().execute = [&](const VideoPostStruct& call) {
+  GetTestEngine().execute = [&](VideoPostStruct const& call) {
     if (call.phase != RenderPhase::Inner || call.open) return 0;
     times.push_back(call.document->GetTime().Get() * 25);
     EXPECT_TRUE(call.render->GetBuffer(111, depth));
@@ -291,12 +291,12 @@ TEST_F(RenderTest, ARangeBecomesNumberedFilesAndASavedPictureThatIsLostIsAFailur
     call.vd->StatusSetBar(0.5);
     return 0;
   };
-  const auto note = [](Float done, void* user) { static_cast<std::vector<Float>*>(user)->push_back(done); };
+  auto const note = [](Float done, void* user) { static_cast<std::vector<Float>*>(user)->push_back(done); };
   AutoAlloc<MultipassBitmap> bitmap(4, 4, ColourMode::RgbaFloat);
   EXPECT_EQ(RenderDocument(document.get(), settings, note, &progress, bitmap, RENDERFLAGS::ExternalRender, nullptr), 0);
   EXPECT_EQ(times, (std::vector<Float>{2, 4, 6}));
   EXPECT_EQ(progress, (std::vector<Float>{0.5, 0.5, 0.5}));
-  for (const char* name : {"film_0002.png", "film_0006.png", "pass_Depth_Z_0004.exr", "pass_Image_0004.exr"}) {
+  for (char const* name : {"film_0002.png", "film_0006.png", "pass_Depth_Z_0004.exr", "pass_Image_0004.exr"}) {
     EXPECT_TRUE(fs::exists(folder + "/" + name)) << name;
   }
   EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 9);
@@ -316,7 +316,7 @@ TEST_F(RenderTest, BreaksAtAnyMoment) {
     std::atomic<Int32> result = -1;
   };
   const DocumentPointer document = Parse(Square);
-  GetTestEngine().execute = [](const VideoPostStruct& call) {
+  GetTestEngine().execute = [](VideoPostStruct const& call) {
     if (call.vd) call.vd->StatusSetText("phase");
     for (Int32 i = 0; i < 5 && !call.thread->TestBreak(); i++) GeSleep(1);
     return call.thread->TestBreak() ? 6 : 0;
@@ -331,8 +331,8 @@ TEST_F(RenderTest, BreaksAtAnyMoment) {
     GeSleep(wait);
     caller.End(true);
     EXPECT_TRUE(caller.result == RenderResult::UserBreak || caller.result == RenderResult::Ok) << caller.result;
-    const auto& calls = GetTestEngine().calls;
-    const auto count = [&](const char* what) {
+    auto const& calls = GetTestEngine().calls;
+    auto const count = [&](char const* what) {
       return std::count_if(calls.begin(), calls.end(), [&](auto& call) { return call.find(what) != call.npos; });
     };
     EXPECT_EQ(count("open"), count("close"));

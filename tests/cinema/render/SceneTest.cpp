@@ -27,22 +27,22 @@ ScenePointer Build(BaseDocument* document) {
   return ScenePointer(RayScene::Build(document, settings, 4));
 }
 
-std::string Names(const std::vector<RayObject*>& objects) {
+std::string Names(std::vector<RayObject*> const& objects) {
   std::string names;
-  for (const RayObject* object : objects) names += object->link->GetName().ToUtf8() + " ";
+  for (RayObject const* object : objects) names += object->link->GetName().ToUtf8() + " ";
   return names;
 }
 
 // One triangle in the xy plane.
-std::string Mesh(const std::string& name, const std::string& more = "") {
+std::string Mesh(std::string const& name, std::string const& more = "") {
   return R"({ "type": 5100, "id": ")" + name + R"(", "name": ")" + name +
          R"(", "points": [[0,0,0],[0,100,0],[100,0,0]], "polygons": [[0,1,2,2]])" + more + "}";
 }
-std::string Document(const std::string& objects, const std::string& more = "") {
+std::string Document(std::string const& objects, std::string const& more = "") {
   return R"({ "cinema": 1, "settings": { "2101": 1 }, "objects": [)" + objects + "]" + more + "}";
 }
 
-void ExpectNear(const Vector& a, const Vector& b, Float tolerance = 1e-9) {
+void ExpectNear(Vector const& a, Vector const& b, Float tolerance = 1e-9) {
   EXPECT_NEAR(a.x, b.x, tolerance);
   EXPECT_NEAR(a.y, b.y, tolerance);
   EXPECT_NEAR(a.z, b.z, tolerance);
@@ -97,13 +97,13 @@ TEST(Scene, TheRegionStaysInTheImage) {
   } constexpr CASES[] = {{{10, 5, 20, 10}, 10, 5, 79, 39},
                          {{LEAST, -1, LEAST, -1}, 0, 0, 99, 49},
                          {{99, MOST, MOST, MOST}, 99, 49, 99, 49}};
-  for (const auto& [margins, left, top, right, bottom] : CASES) {
+  for (auto const& [margins, left, top, right, bottom] : CASES) {
     const DocumentPointer document = Parse(Document("", R"(, "render": [{ "active": true }])"));
     BaseContainer& settings = *document->GetActiveRenderData()->GetDataInstance();
     settings.SetBool(7004, true);
     for (Int32 i = 0; i < 4; ++i) settings.SetInt32(7005 + i, margins[i]);
     const ScenePointer scene = Build(document.get());
-    const RayParameters& region = scene->GetVolumeData(0)->GetRayParameters();
+    RayParameters const& region = scene->GetVolumeData(0)->GetRayParameters();
     EXPECT_EQ((std::array{region.left, region.top, region.right, region.bottom}),
               (std::array{left, top, right, bottom}));
   }
@@ -119,10 +119,10 @@ TEST(Scene, InstancesShareTheirSource) {
          { "type": 5126, "id": "b", "name": "circle", "params": { "1001": { "link": "a" }, "1002": 1 } })"));
   const ScenePointer scene = Build(document.get());
   ASSERT_EQ(scene->objects.size(), 4u);
-  const RayObject& source = *scene->objects[0];
+  RayObject const& source = *scene->objects[0];
   EXPECT_FALSE(source.instance);
   for (std::size_t i = 1; i < 4; i++) {
-    const RayObject& object = *scene->objects[i];
+    RayObject const& object = *scene->objects[i];
     ASSERT_TRUE(object.instance);
     EXPECT_EQ(object.points, source.points);
     EXPECT_EQ(object.instance->source, 0);
@@ -209,11 +209,11 @@ TEST(Scene, TexturesComeWithTheirUvwsAndSelections) {
                                                                    Mesh("child") + "]"),
                                                   R"(, "materials": [{ "id": "red", "type": 5703, "name": "Red" }])"));
   const ScenePointer scene = Build(document.get());
-  const RayObject& mesh = *scene->objects[0];
+  RayObject const& mesh = *scene->objects[0];
   ASSERT_EQ(mesh.textureCount, 2);
   EXPECT_EQ(mesh.textures[0]->projection, 2) << "the last tag first";
   EXPECT_EQ(mesh.textures[0]->side, 2);
-  const TexData& mapped = *mesh.textures[1];
+  TexData const& mapped = *mesh.textures[1];
   EXPECT_EQ(mapped.uvwChannel, 2) << "the UVW tag behind the texture tag";
   EXPECT_EQ(mesh.uvwCount, 3);
   EXPECT_EQ(mapped.restriction, 1);
@@ -224,12 +224,12 @@ TEST(Scene, TexturesComeWithTheirUvwsAndSelections) {
   EXPECT_EQ(mesh.rayVisibility, 1 + 2 + 16);
   EXPECT_EQ(mesh.bufferIds[11], 9);
 
-  const RayObject& child = *scene->objects[1];
+  RayObject const& child = *scene->objects[1];
   EXPECT_EQ(child.textureLink, mesh.link) << "dressed by the parent";
   EXPECT_FALSE(child.switch1002);
 
   // A point on the surface: its texture point, and how the surface runs along the texture.
-  const VolumeData* vd = scene->GetVolumeData(3);
+  VolumeData const* vd = scene->GetVolumeData(3);
   const RayHitID hit(0, 0, false);
   const Vector point(25, 50, 0), normal(0, 0, -1);
   Vector uvwPoint, dpdu, dpdv;
@@ -254,7 +254,7 @@ TEST(Scene, Projections) {
       {0, {0, 0, -1}, {0.5, 0.5, 0}}, {0, {0, 1, -1}, {0.5, 0.25, 0}}, {0, {1, 0, 0}, {0.75, 0.5, 0}},
       {1, {1, 1, 0}, {0.75, 0, 0}},   {2, {1, -1, 7}, {1, 1, 0}},      {3, {9, 0, 0.5}, {0.75, 0.5, 0}},
       {7, {0, 1, 0}, {0.5, 0.5, 0}},  {10, {1, 2, 3}, {1, 2, 3}},      {49, {1, -1, 7}, {1, 1, 0}}};
-  for (const Case& test : cases) {
+  for (Case const& test : cases) {
     SCOPED_TRACE(test.projection);
     tex->projection = UChar(test.projection);
     Vector uvw;
@@ -272,7 +272,7 @@ TEST(Scene, NormalsFollowThePhongTag) {
   // Two faces that meet at a right angle along the y axis.
   const std::string corner = R"({ "type": 5100, "name": "corner", "scale": [1,1,2],
     "points": [[0,0,0],[0,1,0],[1,0,0],[0,0,1]], "polygons": [[0,1,2,2],[0,3,1,1]], "tags": [)";
-  const auto normalAt = [&](const std::string& tags) {
+  auto const normalAt = [&](std::string const& tags) {
     const DocumentPointer document = Parse(Document(corner + tags + "] }"));
     const ScenePointer scene = Build(document.get());
     Vector normals[4];
@@ -288,7 +288,7 @@ TEST(Scene, NormalsFollowThePhongTag) {
 
 TEST(Scene, LightsReachAsFarAsTheyShould) {
   struct Case {
-    const char* params;
+    char const* params;
     Vector point;
     Float strength;
   };
@@ -303,7 +303,7 @@ TEST(Scene, LightsReachAsFarAsTheyShould) {
                         {R"("90002": 8)", {0, 0, -5}, 1},
                         {R"("90002": 8, "100007": true)", {0, 0, -5}, 0},
                         {R"("90002": 8, "100007": true)", {4, 0, 3}, 0.6}};
-  for (const Case& test : cases) {
+  for (Case const& test : cases) {
     SCOPED_TRACE(std::string(test.params) + " z " + std::to_string(test.point.z));
     const DocumentPointer document = Parse(Document(
         R"({ "type": 5102, "params": { "90000": [0.5,0,0], "90001": 2.0, )" + std::string(test.params) + "} }"));
@@ -325,7 +325,7 @@ TEST(Scene, SpheresAndStages) {
     const DocumentPointer document = Parse(Document(sphere + (exact ? "true" : "false") + "} }"));
     const ScenePointer scene = Build(document.get());
     ASSERT_EQ(scene->objects.size(), 1u);
-    const RayObject& ball = *scene->objects[0];
+    RayObject const& ball = *scene->objects[0];
     EXPECT_EQ(ball.type, exact ? 2 : 3);
     EXPECT_EQ(ball.link->GetType() == 5160, exact) << "an exact sphere is linked itself";
     ExpectNear(ball.boundsRadius, Vector(6, 6, 6), 1e-6);
@@ -348,7 +348,7 @@ TEST(Noise, StaysInRangeAndRepeatsWhenAsked) {
     Float low = 1, high = 0, difference = 0;
     for (Int32 i = 0; i < 500; i++) {
       const Vector point(i * 0.37, i * 0.11, -i * 0.23);
-      const auto at = [&](const C4DNoise* from, const Vector& p, Int32 repeat) {
+      auto const at = [&](C4DNoise const* from, Vector const& p, Int32 repeat) {
         return from->Noise(type, false, p, 0.5, 5, false, 0.25, 1, repeat);
       };
       const Float value = at(noise, point, 0);

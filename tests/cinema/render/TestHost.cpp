@@ -34,7 +34,7 @@ class HostWithEngine final : public HostForAllTests {
         TestEngine::type, "Test engine", PluginInfo::VideoPost::RenderEngine, [] { return new TestPost; }, "", 0, 100));
   }
 };
-const auto* const gEnvironment = testing::AddGlobalTestEnvironment(new HostWithEngine);
+auto const* const gEnvironment = testing::AddGlobalTestEnvironment(new HostWithEngine);
 }
 
 TestEngine& GetTestEngine() {
@@ -42,7 +42,7 @@ TestEngine& GetTestEngine() {
   return engine;
 }
 
-DocumentPointer Parse(const std::string& json) {
+DocumentPointer Parse(std::string const& json) {
   String error;
   DocumentPointer document(ParseDocument(json.c_str(), &error));
   if (!document) throw std::runtime_error(error.ToUtf8());
@@ -50,8 +50,8 @@ DocumentPointer Parse(const std::string& json) {
 }
 
 std::string MakeTestFolder() {
-  const auto* test = testing::UnitTest::GetInstance()->current_test_info();
-  const auto folder =
+  auto const* test = testing::UnitTest::GetInstance()->current_test_info();
+  auto const folder =
       std::filesystem::temp_directory_path() / ("nubrix_test_" + std::to_string(getpid())) / test->name();
   std::filesystem::remove_all(folder);
   std::filesystem::create_directories(folder);

@@ -12,7 +12,7 @@
 // asked, and leaves the work to the running test.
 struct TestEngine {
   static constexpr Int32 type = 9990001;
-  std::function<Int32(const VideoPostStruct&)> execute;  // result of every phase call; none: 0
+  std::function<Int32(VideoPostStruct const&)> execute;  // result of every phase call; none: 0
   std::function<void(Render*)> allocateBuffers;
   std::vector<std::string> calls;  // "start", "3 open", "3 close" …
 };
@@ -22,7 +22,7 @@ struct DocumentFreeing {
   void operator()(BaseDocument* document) const { BaseList2D::Free(document); }
 };
 using DocumentPointer = std::unique_ptr<BaseDocument, DocumentFreeing>;
-DocumentPointer Parse(const std::string& json);  // fails the test when the text is no document
+DocumentPointer Parse(std::string const& json);  // fails the test when the text is no document
 
 // An empty folder for the files of one test.
 std::string MakeTestFolder();

@@ -164,8 +164,7 @@ TEST_F(UserAnswers, ComeFromAFileOrNotAtAll) {
         {R"({"answers": [{"ask": "question", "answer": true}],
              "dialogs": [{"match": "", "steps": [{"click": [1, 2]}]}]})",
          "line 2: \"click\" has 3 values in a list."},
-        {R"({"dialogs": [{"match": "", "steps": [{"press": 1, "presto": true}]}]})",
-         "line 1: \"presto\" is no step."}})
+        {R"({"dialogs": [{"match": "", "steps": [{"press": 1, "presto": true}]}]})", "line 1: \"presto\" is no step."}})
     EXPECT_EQ(load(text), error);
   EXPECT_FALSE(QuestionDialog(String("Leave?"))) << "a refused file leaves no answers";
 }

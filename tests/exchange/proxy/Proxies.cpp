@@ -22,7 +22,7 @@
 #include "exchange/proxy/ProxyImporter.h"
 #include "exchange/proxy/ProxyObject.h"
 #include "exchange/proxy/ProxyParameters.h"
-#include "nubrixcore/src/PackedMesh.h"
+#include "nubrixcore/src/scene/PackedMesh.h"
 
 using namespace Kestal::Nubrix;
 using namespace Kestal::Nubrix::ProxyParameter;

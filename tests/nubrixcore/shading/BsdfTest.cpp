@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "dataobjects/MaterialHandles.h"
-#include "nubrixcore/src/Bsdf.h"
-#include "nubrixcore/src/MaterialCompile.h"
+#include "nubrixcore/src/materials/Bsdf.h"
+#include "nubrixcore/src/materials/MaterialCompile.h"
 #include "tintora/MapMath.h"
 #include "tintora/testing/FixedShadeContext.h"
 

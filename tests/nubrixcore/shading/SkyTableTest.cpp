@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "kestal/Geometry.h"
-#include "nubrixcore/src/Sampler.h"
-#include "nubrixcore/src/SkyTable.h"
+#include "nubrixcore/src/basics/Sampler.h"
+#include "nubrixcore/src/lights/SkyTable.h"
 
 namespace Kestal::Nubrix {
 namespace {

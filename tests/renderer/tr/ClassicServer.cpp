@@ -3,7 +3,7 @@
 
 #include "cinema/HyperFile.h"
 #include "nubrixcore/SettingIds.h"
-#include "nubrixcore/src/FrameStore.h"
+#include "nubrixcore/src/frame/FrameStore.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/tr/JobTest.h"
 #include "renderer/tr/NetworkData.h"

@@ -22,7 +22,7 @@ QFontMetrics MetricsOf(AreaState const& state) {
 void GeUserArea::BeginOffscreen(Int32, Int32, Int32, Int32) {}
 
 void GeUserArea::UsePen(Int32 colorId) { UsePen(GetGuiColor(colorId)); }
-void GeUserArea::UsePen(const Vector& color) {
+void GeUserArea::UsePen(Vector const& color) {
   if (mState->painter) mState->painter->setPen(ToQt(color));
 }
 void GeUserArea::FillBox(Int32 x1, Int32 y1, Int32 x2, Int32 y2) {
@@ -44,7 +44,7 @@ void GeUserArea::UseTextColors(Int32 textId, Int32 backgroundId) {
   mState->textColor = textId;
   mState->textBackground = backgroundId;
 }
-void GeUserArea::PutText(const String& text, Int32 x, Int32 y) {
+void GeUserArea::PutText(String const& text, Int32 x, Int32 y) {
   QPainter* const painter = mState->painter;
   if (!painter) return;
   QPen const pen = painter->pen();
@@ -53,11 +53,11 @@ void GeUserArea::PutText(const String& text, Int32 x, Int32 y) {
   painter->setPen(pen);
 }
 
-Int32 GeUserArea::TextWidth(const String& text) const { return MetricsOf(*mState).horizontalAdvance(ToQt(text)); }
+Int32 GeUserArea::TextWidth(String const& text) const { return MetricsOf(*mState).horizontalAdvance(ToQt(text)); }
 Int32 GeUserArea::FontHeight() const { return MetricsOf(*mState).height(); }
 Int32 GeUserArea::BaseLine() const { return MetricsOf(*mState).ascent(); }
 
-void GeUserArea::PutBitmap(const BaseBitmap* bmp, Int32 x, Int32 y, Int32 w, Int32 h, Int32 sx, Int32 sy, Int32 sw,
+void GeUserArea::PutBitmap(BaseBitmap const* bmp, Int32 x, Int32 y, Int32 w, Int32 h, Int32 sx, Int32 sy, Int32 sw,
                            Int32 sh, Int32 mode) {
   constexpr Int32 Copy = 0;
   if (!mState->painter || !bmp) return;

@@ -210,13 +210,13 @@ void ActiveObjectManager_SetMode(Int32 mode, Bool open) {
     ShowWindow(*manager->mWindow, "Attributes", Look::Scaled(Width), Look::Scaled(Height));
 }
 
-void ActiveObjectManager_SetObject(Int32 mode, BaseList2D* node, Int32 flags, const DescID& page) {
+void ActiveObjectManager_SetObject(Int32 mode, BaseList2D* node, Int32 flags, DescID const& page) {
   AtomArray nodes;
   if (node) nodes.Append(node);
   ActiveObjectManager_SetObjects(mode, nodes, flags);
   if (page.GetDepth() > 0 && GetManager()) GetManager()->face.Reveal(page);
 }
-void ActiveObjectManager_SetObjects(Int32 mode, const AtomArray& nodes, Int32) {
+void ActiveObjectManager_SetObjects(Int32 mode, AtomArray const& nodes, Int32) {
   if (Manager* const manager = GetManager()) manager->Show(mode, nodes);
 }
 Int32 GetActiveManagerMode() {

@@ -96,7 +96,7 @@ std::unique_ptr<Gadget> MakeSwitch(GadgetOrder const& order) {
 Bool GeDialog::AddMenuButton(Int32 id, Int32 flags, Int32 w, Int32 h) {
   return mHost->Add(GadgetKind::MenuButton, id, flags, w, h);
 }
-Bool GeDialog::SetButtonMenu(Int32 id, const BaseContainer& menu) {
+Bool GeDialog::SetButtonMenu(Int32 id, BaseContainer const& menu) {
   Gadget* const gadget = mHost->Find(id);
   return gadget && gadget->SetValue(menu);
 }

@@ -162,10 +162,10 @@ std::unique_ptr<Gadget> MakeColourPicker(GadgetOrder const& order) { return std:
 Bool GeDialog::AddColorField(Int32 id, Int32 flags, Int32 w, Int32 h, Int32) {
   return mHost->Add(GuiId::Colour, id, flags, w, h);
 }
-Bool GeDialog::AddColorPicker(Int32 id, Int32 flags, Int32, const BaseContainer& settings) {
+Bool GeDialog::AddColorPicker(Int32 id, Int32 flags, Int32, BaseContainer const& settings) {
   return mHost->Add(GadgetKind::ColourPicker, id, flags, 0, 0, {}, settings);
 }
-Bool GeDialog::PutColor(Int32 id, const Vector& color, Float brightness, Float, Int32) {
+Bool GeDialog::PutColor(Int32 id, Vector const& color, Float brightness, Float, Int32) {
   auto* const gadget = dynamic_cast<ColourGadget*>(mHost->Find(id));
   if (!gadget) return false;
   gadget->brightness = brightness;

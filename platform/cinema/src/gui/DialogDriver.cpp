@@ -62,7 +62,7 @@ void RunDialogSteps(HostDialog& dialog) {
 
 void ForgetDialogSteps() { gSteps.clear(); }
 
-void HostScript::OnDialog(const String& match, std::function<void(DialogDriver&)> steps) {
+void HostScript::OnDialog(String const& match, std::function<void(DialogDriver&)> steps) {
   gSteps.push_back({match, std::move(steps)});
 }
 
@@ -73,7 +73,7 @@ DialogDriver HostScript::Find(Int32 pluginId, Int32 subId) {
 }
 
 // To what has the keyboard: an open menu, the modal dialog, or the active window.
-void HostScript::Key(Int32 key, QUALIFIER q, const String& text) {
+void HostScript::Key(Int32 key, QUALIFIER q, String const& text) {
   QWidget* target = QApplication::activePopupWidget();
   if (!target) target = QApplication::activeModalWidget();
   if (!target) target = QApplication::activeWindow();
@@ -100,7 +100,7 @@ Bool DialogDriver::Press(Int32 id) {
   Gadget* const gadget = Reach(mDialog, id);
   return gadget && gadget->Press();
 }
-Bool DialogDriver::Set(Int32 id, const GeData& value) {
+Bool DialogDriver::Set(Int32 id, GeData const& value) {
   Gadget* const gadget = Reach(mDialog, id);
   return gadget && gadget->Enter(value);
 }
@@ -134,13 +134,12 @@ Bool DialogDriver::Visible(Int32 id) {
 
 AttributePanel* DialogDriver::Panel(Int32 id) {
   Gadget* const gadget = FindIn(mDialog, id);
-  return gadget && gadget->kind == GuiId::Description
-             ? &static_cast<DescriptionCustomGui&>(*gadget->gui).GetPanel()
-             : nullptr;
+  return gadget && gadget->kind == GuiId::Description ? &static_cast<DescriptionCustomGui&>(*gadget->gui).GetPanel()
+                                                      : nullptr;
 }
 
 // Opens one menu after the other, as far as the path leads.
-Bool DialogDriver::Menu(const String& path) {
+Bool DialogDriver::Menu(String const& path) {
   auto const dialog = mDialog.lock();
   QMenuBar* const bar = dialog && dialog->GetRoot() ? dialog->menuBar : nullptr;
   if (!bar || !IsReachable(*bar)) return false;
@@ -195,12 +194,12 @@ BaseBitmap* DialogDriver::Snapshot(Int32 area) {
 
 // --- window ---
 
-Bool DialogDriver::Picture(const Filename& file) {
+Bool DialogDriver::Picture(Filename const& file) {
   auto const dialog = mDialog.lock();
   return dialog && dialog->GetRoot() && dialog->GetRoot()->grab().save(ToQt(file.GetString()));
 }
 
-void DialogDriver::SetWeights(Int32 group, const BaseContainer& weights) {
+void DialogDriver::SetWeights(Int32 group, BaseContainer const& weights) {
   auto* const shown = dynamic_cast<Group*>(Reach(mDialog, group));
   if (shown && shown->LoadWeights(weights)) shown->ReportWeights();
 }

@@ -42,7 +42,7 @@ void HostDialog::RemoveIn(Gadget const& group) {
 
 // --- groups ---
 
-Bool GeDialog::BeginGroup(Int32 id, Int32 flags, Int32 cols, Int32 rows, const String& title, Int32 groupFlags, Int32 w,
+Bool GeDialog::BeginGroup(Int32 id, Int32 flags, Int32 cols, Int32 rows, String const& title, Int32 groupFlags, Int32 w,
                           Int32 h) {
   auto* const group = static_cast<Group*>(mHost->Add(GadgetKind::Group, id, flags, w, h, title));
   if (!group) return false;
@@ -71,7 +71,7 @@ void GeDialog::SetFrame(Int32 style, Bool withTitle) {
   if (Group* const group = GetOpenGroup(*mHost)) group->SetFrame(style, withTitle);
 }
 
-Bool GeDialog::GroupWeightsLoad(Int32 id, const BaseContainer& weights) {
+Bool GeDialog::GroupWeightsLoad(Int32 id, BaseContainer const& weights) {
   auto* const group = dynamic_cast<Group*>(mHost->Find(id));
   return group && group->LoadWeights(weights);
 }
@@ -104,16 +104,16 @@ Bool GeDialog::Relayout(Int32 id) {
 
 // --- gadgets ---
 
-Bool GeDialog::AddLabel(Int32 id, Int32 flags, const String& text, Int32 w, Int32 h, Int32) {
+Bool GeDialog::AddLabel(Int32 id, Int32 flags, String const& text, Int32 w, Int32 h, Int32) {
   return mHost->Add(GadgetKind::Label, id, flags, w, h, text);
 }
-Bool GeDialog::AddParagraph(Int32 id, Int32 flags, const String& text, Int32 w, Int32 h) {
+Bool GeDialog::AddParagraph(Int32 id, Int32 flags, String const& text, Int32 w, Int32 h) {
   return mHost->Add(GadgetKind::Paragraph, id, flags, w, h, text);
 }
-Bool GeDialog::AddPushButton(Int32 id, Int32 flags, const String& text, Int32 w, Int32 h) {
+Bool GeDialog::AddPushButton(Int32 id, Int32 flags, String const& text, Int32 w, Int32 h) {
   return mHost->Add(GadgetKind::Button, id, flags, w, h, text);
 }
-Bool GeDialog::AddSwitch(Int32 id, Int32 flags, const String& text, Int32 w, Int32 h) {
+Bool GeDialog::AddSwitch(Int32 id, Int32 flags, String const& text, Int32 w, Int32 h) {
   return mHost->Add(GuiId::Switch, id, flags, w, h, text);
 }
 Bool GeDialog::AddTextField(Int32 id, Int32 flags, Int32 w, Int32 h) {
@@ -131,7 +131,7 @@ Bool GeDialog::AddRadioChoice(Int32 id, Int32 flags, Int32 cols, Int32) {
   settings.SetInt32(FourCC("cols"), cols);
   return mHost->Add(GadgetKind::Radio, id, flags, 0, 0, {}, settings);
 }
-Bool GeDialog::AddOption(Int32 id, Int32 value, const String& text) {
+Bool GeDialog::AddOption(Int32 id, Int32 value, String const& text) {
   Gadget* const gadget = mHost->Find(id);
   return gadget && gadget->AddOption(value, text);
 }
@@ -140,8 +140,8 @@ Bool GeDialog::ClearOptions(Int32 id) {
   return gadget && gadget->ClearOptions();
 }
 
-BaseCustomGui* GeDialog::AddGui(Int32 id, Int32 guiId, const String& name, Int32 flags, Int32 w, Int32 h,
-                                const BaseContainer& settings) {
+BaseCustomGui* GeDialog::AddGui(Int32 id, Int32 guiId, String const& name, Int32 flags, Int32 w, Int32 h,
+                                BaseContainer const& settings) {
   Gadget* const gadget = mHost->Add(guiId, id, flags, w, h, name, settings);
   return gadget ? gadget->gui.get() : nullptr;
 }

@@ -180,11 +180,11 @@ void ReadDragPlace(BaseContainer const& message, Int32& x, Int32& y) {
   y = message.GetInt32(Y);
 }
 
-Bool GeUserArea::CheckDropArea(const BaseContainer& msg, Bool horizontal, Bool vertical) {
+Bool GeUserArea::CheckDropArea(BaseContainer const& msg, Bool horizontal, Bool vertical) {
   Int32 const x = msg.GetInt32(X), y = msg.GetInt32(Y);
   return (!horizontal || (x >= 0 && x < GetWidth())) && (!vertical || (y >= 0 && y < GetHeight()));
 }
-Bool GeUserArea::GetDragObject(const BaseContainer& msg, Int32* type, void** object) {
+Bool GeUserArea::GetDragObject(BaseContainer const& msg, Int32* type, void** object) {
   *type = msg.GetInt32(Type);
   *object = msg.GetPointer(Object);
   return *object;
@@ -193,9 +193,9 @@ Bool GeUserArea::SetDragDestination(Int32 cursor) {
   mState->dropCursor = cursor;
   return true;
 }
-Bool GeUserArea::StartDrag(const BaseContainer&, Int32 type, void* object, Int32) { return RunDrag({type, object}); }
+Bool GeUserArea::StartDrag(BaseContainer const&, Int32 type, void* object, Int32) { return RunDrag({type, object}); }
 
-Bool GeDialog::GetDragPosition(const BaseContainer& msg, Int32* x, Int32* y) {
+Bool GeDialog::GetDragPosition(BaseContainer const& msg, Int32* x, Int32* y) {
   ReadDragPlace(msg, *x, *y);
   return msg.GetId() == DragMessage;
 }

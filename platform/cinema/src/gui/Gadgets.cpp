@@ -136,4 +136,4 @@ BaseCustomGui::BaseCustomGui(Gadget& gadget) : mGadget(gadget) {}
 BaseCustomGui::~BaseCustomGui() = default;
 Int32 BaseCustomGui::GetGuiId() const { return mGadget.kind; }
 GeData BaseCustomGui::GetValue() const { return mGadget.GetValue(); }
-void BaseCustomGui::SetValue(const GeData& value) { mGadget.SetValue(value); }
+void BaseCustomGui::SetValue(GeData const& value) { mGadget.SetValue(value); }

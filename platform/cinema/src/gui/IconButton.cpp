@@ -64,10 +64,10 @@ std::unique_ptr<Gadget> MakeIconButton(GadgetOrder const& order) {
   return std::make_unique<IconButton>(order, new QPushButton);
 }
 
-void BitmapButtonGui::SetImage(const BaseBitmap* bmp, Bool second) {
+void BitmapButtonGui::SetImage(BaseBitmap const* bmp, Bool second) {
   static_cast<IconButton&>(mGadget).SetPicture(bmp ? ToQt(*bmp) : QImage(), second);
 }
-void BitmapButtonGui::SetImage(const NodeIcon& icon, Bool second) {
+void BitmapButtonGui::SetImage(NodeIcon const& icon, Bool second) {
   static_cast<IconButton&>(mGadget).SetPicture(ToQt(icon), second);
 }
 void BitmapButtonGui::SetImage(Int32 iconId, Bool second) {

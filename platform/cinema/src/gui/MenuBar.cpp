@@ -47,7 +47,7 @@ void GeDialog::BeginMenuBar() {
 }
 void GeDialog::EndMenuBar() { mHost->menus.clear(); }
 
-Bool GeDialog::BeginMenu(const String& title) {
+Bool GeDialog::BeginMenu(String const& title) {
   if (!mHost->menuBar) return false;
   std::vector<QMenu*>& menus = mHost->menus;
   menus.push_back(menus.empty() ? mHost->menuBar->addMenu(ToQt(title)) : menus.back()->addMenu(ToQt(title)));
@@ -59,7 +59,7 @@ Bool GeDialog::EndMenu() {
   return true;
 }
 
-Bool GeDialog::AddMenuText(Int32 id, const String& text) { return AddEntry(*mHost, id, text); }
+Bool GeDialog::AddMenuText(Int32 id, String const& text) { return AddEntry(*mHost, id, text); }
 Bool GeDialog::AddMenuLine() { return !mHost->menus.empty() && mHost->menus.back()->addSeparator(); }
 
 Bool GeDialog::MenuAddCommand(Int32 id) {

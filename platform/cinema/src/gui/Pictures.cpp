@@ -10,7 +10,7 @@
 #include "cinema/src/gui/HostDialog.h"
 #include "cinema/src/gui/ToQt.h"
 
-Int32 PictureWindows(const Filename& folder) { return PictureWindows(folder, {}); }
+Int32 PictureWindows(Filename const& folder) { return PictureWindows(folder, {}); }
 
 Int32 PictureWindows(Filename const& folder, std::vector<QWidget*> const& without) {
   std::vector<QWidget*> windows = GetWindows();

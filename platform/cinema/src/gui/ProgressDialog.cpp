@@ -35,7 +35,7 @@ Bool ProgressDialog::InitValues() {
   return mWork->Start() || Close(false);
 }
 
-void ProgressDialog::Timer(const BaseContainer&) {
+void ProgressDialog::Timer(BaseContainer const&) {
   constexpr Int32 Progress = FourCC("stat"), IsOn = 1, Fraction = 3;
   BaseContainer message(Progress);
   message.SetBool(IsOn, true);
@@ -51,5 +51,5 @@ Bool ProgressDialog::AskClose() {
   return mWork->IsRunning();
 }
 
-Bool ProgressDialog::Command(Int32 id, const BaseContainer&) { return id == Cancel && (AskClose() || Close(false)); }
+Bool ProgressDialog::Command(Int32 id, BaseContainer const&) { return id == Cancel && (AskClose() || Close(false)); }
 void ProgressDialog::DestroyWindow() { mWork->End(); }

@@ -96,13 +96,13 @@ Bool SimpleListView::AttachTo(GeDialog* dialog, Int32 gadget) {
   mRows = table ? table->rows : nullptr;
   return table;
 }
-void SimpleListView::SetColumns(Int32, const BaseContainer& kinds) {
+void SimpleListView::SetColumns(Int32, BaseContainer const& kinds) {
   if (!mRows || !mRows->table) return;
   BaseContainer columns;
   for (Int32 i = 0; kinds.DataAt(i); ++i) columns.SetInt32(kinds.IdAt(i), TreeColumn::User);
   mRows->table->area.SetColumns(columns);
 }
-void SimpleListView::SetRow(Int32 row, const BaseContainer& texts) {
+void SimpleListView::SetRow(Int32 row, BaseContainer const& texts) {
   if (!mRows || row < 0) return;
   if (!mRows->Get(row)) mRows->rows.push_back(std::make_unique<TableRows::Row>()), row = RowCount() - 1;
   mRows->rows[std::size_t(row)]->texts = texts;

@@ -40,15 +40,15 @@ Int32 NameColumn(Gadget* gadget) {
 
 }
 
-Bool DialogDriver::TreeClick(Int32 id, const String& path, Int32 column, Int32 channel, QUALIFIER q, Bool twice) {
+Bool DialogDriver::TreeClick(Int32 id, String const& path, Int32 column, Int32 channel, QUALIFIER q, Bool twice) {
   Place const place = Find(Reach(mDialog, id), path, column);
   if (place) Hand::Click(*place.widget, place.x, place.y, channel, q, twice);
   return bool(place);
 }
 
-Bool DialogDriver::TreeCheck(Int32 id, const String& path, Int32 column) { return TreeClick(id, path, column); }
+Bool DialogDriver::TreeCheck(Int32 id, String const& path, Int32 column) { return TreeClick(id, path, column); }
 
-Bool DialogDriver::TreeDrag(Int32 from, const String& item, Int32 to, const String& target, Int32 position, Bool copy) {
+Bool DialogDriver::TreeDrag(Int32 from, String const& item, Int32 to, String const& target, Int32 position, Bool copy) {
   enum { Before = 1, After = 2 };
   Gadget *const source = Reach(mDialog, from), *const goal = Reach(mDialog, to);
   // Without a target: below the last row.
@@ -78,7 +78,7 @@ Bool DialogDriver::TreeKey(Int32 id, Int32 key) {
   return true;
 }
 
-Bool DialogDriver::TreeRename(Int32 id, const String& path, const String& name) {
+Bool DialogDriver::TreeRename(Int32 id, String const& path, String const& name) {
   auto* const tree = dynamic_cast<Tree*>(Reach(mDialog, id));
   if (!tree || !TreeClick(id, path, NameColumn(tree), 1, {}, true)) return false;
   QLineEdit* const editor = tree->area.GetEditor();

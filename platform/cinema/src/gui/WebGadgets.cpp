@@ -103,9 +103,9 @@ std::unique_ptr<Gadget> MakeHtmlViewer(GadgetOrder const& order) {
   return std::make_unique<HtmlViewer>(order, new HtmlViewer::Browser);
 }
 
-void HyperLinkGui::SetLink(const String& url, const String& text) {
+void HyperLinkGui::SetLink(String const& url, String const& text) {
   static_cast<HyperLink&>(mGadget).SetLink(url, text);
 }
-void HtmlViewerGui::SetUrl(const String& url, Int32) { static_cast<HtmlViewer&>(mGadget).SetUrl(url); }
+void HtmlViewerGui::SetUrl(String const& url, Int32) { static_cast<HtmlViewer&>(mGadget).SetUrl(url); }
 String HtmlViewerGui::GetUrl() const { return static_cast<HtmlViewer&>(mGadget).GetUrl(); }
 void HtmlViewerGui::DoAction(Int32 action) { static_cast<HtmlViewer&>(mGadget).DoAction(action); }

@@ -30,12 +30,12 @@ struct BitmapContent {
   std::unique_ptr<BaseBitmap> alphaCopy;
 };
 
-BitmapContent& ContentOf(const BaseBitmap& bitmap);
+BitmapContent& ContentOf(BaseBitmap const& bitmap);
 
 // The layers that files take, in the order in which they were made. No two have the same name, also not after signs
 // that a file cannot hold have been replaced.
 struct SavedLayer {
-  const MultipassBitmap* bitmap;
+  MultipassBitmap const* bitmap;
   std::string name;
 };
-std::vector<SavedLayer> GetSavedLayers(const BaseBitmap& bitmap);
+std::vector<SavedLayer> GetSavedLayers(BaseBitmap const& bitmap);

@@ -80,7 +80,7 @@ void CommandRender::EndAndWait() {
 }
 
 void CommandRender::Main() {
-  const RenderData* renderData = mDocument->GetActiveRenderData();
+  RenderData const* renderData = mDocument->GetActiveRenderData();
   BaseContainer settings = renderData ? renderData->GetData() : BaseContainer();
   mOutput.Apply(settings);
   AutoAlloc<MultipassBitmap> bitmap(settings.GetInt32(5008), settings.GetInt32(5009), ColourMode::RgbaFloat);
@@ -91,7 +91,7 @@ void CommandRender::Main() {
   mActive = false;
 }
 
-Int32 CommandRender::RenderIntoViewer(BaseBitmap& bitmap, const BaseContainer& settings) {
+Int32 CommandRender::RenderIntoViewer(BaseBitmap& bitmap, BaseContainer const& settings) {
   PictureViewer& viewer = *CreatePictureViewer(-2);
   const Float rate = settings.GetFloat(5020, 30);
   const String name = GetShownName(mDocument->GetDocumentName());
@@ -99,11 +99,11 @@ Int32 CommandRender::RenderIntoViewer(BaseBitmap& bitmap, const BaseContainer& s
                                                settings.GetTime(5018).GetFrame(rate), settings);
   const Int32 start = GeGetTimer();
   bitmap.SetData(PictureLabel::StartTime, start);
-  const auto beginPicture = [&](const BaseTime& time) {
+  auto const beginPicture = [&](BaseTime const& time) {
     return viewer.BeginRendering(rendering, &bitmap, name, time, time.GetFrame(rate), {});
   };
   const Bool isSavedWhenDone = settings.GetBool(SaveImage) && settings.GetFilename(ImageFile).IsSet();
-  const auto endPicture = [&](BaseList2D* picture, Bool isDone) {
+  auto const endPicture = [&](BaseList2D* picture, Bool isDone) {
     bitmap.SetData(PictureLabel::Seconds, (GeGetTimer() - start) / 1000);
     if (isDone && isSavedWhenDone) MarkSaved(bitmap);
     viewer.EndRendering(picture, 1);
@@ -123,7 +123,7 @@ Int32 CommandRender::RenderIntoViewer(BaseBitmap& bitmap, const BaseContainer& s
   request.flags = RENDERFLAGS::ExternalRender | RENDERFLAGS::PictureViewer;
   request.thread = this;
   request.isPrivateCopy = true;
-  request.frameStarts = [&, isFirst = true](const BaseTime& time) mutable {
+  request.frameStarts = [&, isFirst = true](BaseTime const& time) mutable {
     if (!std::exchange(isFirst, false)) {
       endPicture(picture, true);
       picture = beginPicture(time);

@@ -26,8 +26,8 @@ class CommandRender final : public C4DThread {
   CommandRender() = default;
   void Release();
   void Main() override;
-  const char* GetThreadName() override { return "Render to picture viewer"; }
-  Int32 RenderIntoViewer(BaseBitmap& bitmap, const BaseContainer& settings);
+  char const* GetThreadName() override { return "Render to picture viewer"; }
+  Int32 RenderIntoViewer(BaseBitmap& bitmap, BaseContainer const& settings);
 
   Bool TestDBreak() override { return mBreak; }
 

@@ -15,8 +15,8 @@ Float SmoothStep(Float from, Float to, Float x) {
 }
 
 // The share of the light's colour that reaches a point, and the direction towards the light.
-Float ReachOf(const RayLight& light, const Vector& position, Vector& direction) {
-  const Matrix& place = light.transformation;
+Float ReachOf(RayLight const& light, Vector const& position, Vector& direction) {
+  Matrix const& place = light.transformation;
   const Vector axis = place.zAxis.GetNormalized(), way = place.offset - position;
   if (light.type == Distant || light.type == Parallel) {
     direction = -axis;
@@ -35,9 +35,9 @@ Float ReachOf(const RayLight& light, const Vector& position, Vector& direction) 
 }
 }
 
-Bool VolumeData::IlluminateSurfacePoint(const RayLight* light, Vector& lightColour, Vector& direction,
-                                        const Vector& point, const Vector& surfaceNormal, const Vector&, const Vector&,
-                                        const Vector&, Int32, const RayHitID&, Int32, Bool cosineCutOff,
+Bool VolumeData::IlluminateSurfacePoint(RayLight const* light, Vector& lightColour, Vector& direction,
+                                        Vector const& point, Vector const& surfaceNormal, Vector const&, Vector const&,
+                                        Vector const&, Int32, RayHitID const&, Int32, Bool cosineCutOff,
                                         Vector* extraShadow) {
   lightColour = direction = Vector();
   if (extraShadow) *extraShadow = Vector();
@@ -48,7 +48,7 @@ Bool VolumeData::IlluminateSurfacePoint(const RayLight* light, Vector& lightColo
   return true;
 }
 
-Bool VolumeData::IlluminateAnyPoint(const RayLight* light, Vector& lightColour, Vector& direction, const Vector& point,
+Bool VolumeData::IlluminateAnyPoint(RayLight const* light, Vector& lightColour, Vector& direction, Vector const& point,
                                     Int32 bits) {
   return IlluminateSurfacePoint(light, lightColour, direction, point, {}, {}, {}, {}, 0, {}, bits, false, nullptr);
 }

@@ -38,7 +38,7 @@ constexpr ImageFormat Formats[] = {{Png, "PNG", "png", "", Bits8 | Bits16, true,
 
 // Alpha and colours are independent in the host's bitmaps: with this the library neither multiplies nor divides them.
 // It leaves them alone in TIFF anyway, whose files then say that the colours are straight.
-constexpr const char* LeaveAlphaAlone = "oiio:UnassociatedAlpha";
+constexpr char const* LeaveAlphaAlone = "oiio:UnassociatedAlpha";
 
 Int32 ModeFor(Number number, Bool alpha) {
   if (number == Number::Byte) return alpha ? ColourMode::Rgba8 : ColourMode::Rgb8;
@@ -46,7 +46,7 @@ Int32 ModeFor(Number number, Bool alpha) {
   return alpha ? ColourMode::RgbaFloat : ColourMode::RgbFloat;
 }
 
-Number NumberOf(const PixelBuffer& pixels) {
+Number NumberOf(PixelBuffer const& pixels) {
   return pixels.componentBytes == 4 ? Number::Float : pixels.componentBytes == 2 ? Number::Short : Number::Byte;
 }
 
@@ -61,15 +61,15 @@ void SpreadGrey(PixelBuffer& pixels) {
 }
 
 // The profile embedded in the file, else what its format says, else none.
-const ColorProfile* FileProfile(const Images::FileHeader& header, ColorProfile& embedded) {
-  const auto& profile = header.profile;
+ColorProfile const* FileProfile(Images::FileHeader const& header, ColorProfile& embedded) {
+  auto const& profile = header.profile;
   if (!profile.empty() && embedded.ReadProfileFromMemory(profile.data(), Int64(profile.size()))) return &embedded;
   return header.isLinear() ? ColorProfile::GetDefaultLinearRGB() : nullptr;
 }
 
 // The channels of one picture inside a file, and how its rows are read.
 struct Plane {
-  const BaseBitmap* bitmap;
+  BaseBitmap const* bitmap;
   std::string prefix;  // of the channel names
   Int32 components;
   std::optional<ColorProfileConvert> toLight;  // for dividing the colours by their alpha
@@ -77,19 +77,19 @@ struct Plane {
 };
 
 // How the numbers of a picture or layer stand for light. Null: they don't (alpha, depth, normals), or nobody knows.
-const ColorProfile* LightProfile(const BaseBitmap& bitmap) {
-  const PixelBuffer& pixels = *ContentOf(bitmap).pixels;
+ColorProfile const* LightProfile(BaseBitmap const& bitmap) {
+  PixelBuffer const& pixels = *ContentOf(bitmap).pixels;
   if (pixels.components == 1) return nullptr;
-  if (const ColorProfile* own = bitmap.GetProfile()) return own;
+  if (ColorProfile const* own = bitmap.GetProfile()) return own;
   return pixels.componentBytes == 1 ? ColorProfile::GetDefaultSRGB() : nullptr;  // bytes are made for displays
 }
 
-std::vector<Plane> CollectPlanes(const BaseBitmap& bitmap, const ImageFormat& format, SAVEBIT flags) {
+std::vector<Plane> CollectPlanes(BaseBitmap const& bitmap, ImageFormat const& format, SAVEBIT flags) {
   const Bool alpha = format.alpha && Has(flags, SAVEBIT::Alpha);
   std::vector<Plane> planes = {{&bitmap, "", alpha ? 4 : 3, {}, {}}};
   if (!format.layers || !Has(flags, SAVEBIT::MultiLayer)) return planes;
   for (auto& [layer, name] : GetSavedLayers(bitmap)) {
-    const BitmapContent& content = ContentOf(*layer);
+    BitmapContent const& content = ContentOf(*layer);
     if (content.pixels == ContentOf(bitmap).pixels) continue;
     std::ranges::replace(name, '.', '_');  // the dot ends the layer's part of a channel name
     planes.push_back({layer, name + ".", content.pixels->components, {}, {}});
@@ -97,8 +97,8 @@ std::vector<Plane> CollectPlanes(const BaseBitmap& bitmap, const ImageFormat& fo
   return planes;
 }
 
-Images::FileHeader MakeHeader(const BaseBitmap& bitmap, const ImageFormat& format, const std::vector<Plane>& planes,
-                              const BaseContainer* settings, SAVEBIT flags, const ColorProfile* profile) {
+Images::FileHeader MakeHeader(BaseBitmap const& bitmap, ImageFormat const& format, std::vector<Plane> const& planes,
+                              BaseContainer const* settings, SAVEBIT flags, ColorProfile const* profile) {
   const Bool wants32 = Has(flags, SAVEBIT::Bits32), wants16 = Has(flags, SAVEBIT::Bits16);
   Images::FileHeader header;
   header.width = bitmap.GetWidth();
@@ -110,8 +110,8 @@ Images::FileHeader MakeHeader(const BaseBitmap& bitmap, const ImageFormat& forma
   } else if ((wants16 || wants32) && (format.info & Bits16)) {
     header.number = Number::Short;
   }
-  for (const Plane& plane : planes) {
-    const char* names[] = {"R", "G", "B", "A"};
+  for (Plane const& plane : planes) {
+    char const* names[] = {"R", "G", "B", "A"};
     for (Int32 k = 0; k < plane.components; k++) {
       if (plane.prefix.empty() && k == 3) header.alpha = header.getChannelCount();
       header.channels.push_back(plane.prefix + (plane.components == 1 ? "Y" : names[k]));
@@ -139,12 +139,12 @@ Images::FileHeader MakeHeader(const BaseBitmap& bitmap, const ImageFormat& forma
 }
 
 // Formats for light hold light; others the colours of the temporary profile, when there is one.
-void PrepareConversion(std::vector<Plane>& planes, const ImageFormat& format, const ColorProfile* temporary,
+void PrepareConversion(std::vector<Plane>& planes, ImageFormat const& format, ColorProfile const* temporary,
                        Bool straightAlpha) {
   for (Plane& plane : planes) {
-    const ColorProfile* light = LightProfile(*plane.bitmap);
-    const ColorProfile* source = format.light ? light : plane.bitmap->GetProfile();
-    const ColorProfile* target = format.light ? ColorProfile::GetDefaultLinearRGB() : temporary;
+    ColorProfile const* light = LightProfile(*plane.bitmap);
+    ColorProfile const* source = format.light ? light : plane.bitmap->GetProfile();
+    ColorProfile const* target = format.light ? ColorProfile::GetDefaultLinearRGB() : temporary;
     if (straightAlpha && light) {
       if (!target) target = light;
       source = ColorProfile::GetDefaultLinearRGB();
@@ -163,13 +163,13 @@ void DivideByAlpha(std::vector<Float32>& rgba) {
   }
 }
 
-void WriteRows(Images::Writer& output, const Images::FileHeader& header, const std::vector<Plane>& planes) {
+void WriteRows(Images::Writer& output, Images::FileHeader const& header, std::vector<Plane> const& planes) {
   const Int32 width = header.width, height = header.height, channels = header.getChannelCount();
   // Many rows at once: encoders that can compress them beside each other.
   constexpr Int64 PartBytes = 32 << 20;
   const Int64 rowSize = Int64(width) * channels;
   const Int32 partHeight = Int32(std::clamp<Int64>(PartBytes / (rowSize * Int64(sizeof(Float32))), 1, height));
-  const auto rows = std::make_unique_for_overwrite<Float32[]>(std::size_t(rowSize * partHeight));
+  auto const rows = std::make_unique_for_overwrite<Float32[]>(std::size_t(rowSize * partHeight));
   // Brighter light would become infinite in half floats, and compositing spreads that over the picture.
   const Float32 most = output.getNumber() == Number::Half ? 65504 : std::numeric_limits<Float32>::infinity();
   for (Int32 top = 0; top < height; top += partHeight) {
@@ -208,12 +208,12 @@ class EncodedImage final : public Images::Content {
   std::size_t read(void* bytes, std::size_t count, std::uint64_t place) override {
     return mFile.Seek(Int64(place)) ? std::size_t(mFile.TryReadBytes(bytes, Int64(count))) : 0;
   }
-  bool write(const void* bytes, std::size_t count, std::uint64_t place) override {
+  bool write(void const* bytes, std::size_t count, std::uint64_t place) override {
     return mFile.Seek(Int64(place)) && mFile.WriteBytes(bytes, Int64(count));
   }
 
   // At the end, once. False: memory ran out.
-  Bool WriteTo(const Filename& file) {
+  Bool WriteTo(Filename const& file) {
     Int64 size = 0;
     if (mFile.GetError() != FILEERROR::None || !mBytes->Detach(mBlock, size)) {
       errno = ENOMEM;
@@ -229,25 +229,25 @@ class EncodedImage final : public Images::Content {
 };
 }
 
-const ImageFormat* GetImageFormats(Int32& count) {
+ImageFormat const* GetImageFormats(Int32& count) {
   count = Int32(std::size(Formats));
   return Formats;
 }
 
-const ImageFormat* FindImageFormat(Int32 id) {
-  for (const ImageFormat& format : Formats) {
+ImageFormat const* FindImageFormat(Int32 id) {
+  for (ImageFormat const& format : Formats) {
     if (format.id == id) return &format;
   }
   return nullptr;
 }
 
-Bool ReadImageFile(const Filename& file, BaseBitmap& bitmap, String& error) {
+Bool ReadImageFile(Filename const& file, BaseBitmap& bitmap, String& error) {
   Images::Picture picture(file.GetString().ToUtf8());
   if (!picture.isOpen()) {
     error = picture.getProblem().c_str();
     return false;
   }
-  const Images::FileHeader& header = picture.getHeader();
+  Images::FileHeader const& header = picture.getHeader();
   const Bool grey = header.getChannelCount() < 3, alpha = header.alpha >= 0 || header.getChannelCount() == 4;
   const Int32 alphaChannel = header.alpha >= 0 ? header.alpha : 3;
   const Bool multipass = dynamic_cast<MultipassBitmap*>(&bitmap);
@@ -259,7 +259,7 @@ Bool ReadImageFile(const Filename& file, BaseBitmap& bitmap, String& error) {
     error = "not enough memory for " + IntToString(header.width) + " x " + IntToString(header.height) + " pixels";
     return false;
   }
-  const auto read = [&](Int32 first, Int32 count, PixelBuffer& target, Int32 component) {
+  auto const read = [&](Int32 first, Int32 count, PixelBuffer& target, Int32 component) {
     return picture.read(first, first + count, NumberOf(target), target.At(0, 0) + component * target.componentBytes,
                         target.pixelBytes);
   };
@@ -296,7 +296,7 @@ Bool ReadImageFile(const Filename& file, BaseBitmap& bitmap, String& error) {
 // As Images::Picture reads them.
 String GetReadableSuffixes() { return ".png, .jpg, .jpeg, .tif, .tiff, .tx, .exr, .hdr, .bmp, .tga, .psd, .ppm, .pgm"; }
 
-Bool ReadImageSize(const Filename& file, Int32& width, Int32& height) {
+Bool ReadImageSize(Filename const& file, Int32& width, Int32& height) {
   const Images::Picture picture(file.GetString().ToUtf8());
   if (!picture.isOpen()) return false;
   width = picture.getHeader().width;
@@ -304,38 +304,38 @@ Bool ReadImageSize(const Filename& file, Int32& width, Int32& height) {
   return true;
 }
 
-Bool WriteImageFile(const Filename& file, const ImageFormat& format, const BaseBitmap& bitmap,
-                    const BaseContainer* settings, SAVEBIT flags, String& error) try {
+Bool WriteImageFile(Filename const& file, ImageFormat const& format, BaseBitmap const& bitmap,
+                    BaseContainer const* settings, SAVEBIT flags, String& error) try {
   if (bitmap.GetWidth() < 1) {
     error = "the image is empty";
     return false;
   }
 
-  const ColorProfile* temporary = ContentOf(bitmap).tempProfile.get();
+  ColorProfile const* temporary = ContentOf(bitmap).tempProfile.get();
   std::vector<Plane> planes = CollectPlanes(bitmap, format, flags);
   PrepareConversion(planes, format, temporary, settings && settings->GetBool(SaverSetting::StraightAlpha));
-  const ColorProfile* profile = format.light ? ColorProfile::GetDefaultLinearRGB()
+  ColorProfile const* profile = format.light ? ColorProfile::GetDefaultLinearRGB()
                                 : temporary  ? temporary
                                              : bitmap.GetProfile();
   const Images::FileHeader header = MakeHeader(bitmap, format, planes, settings, flags, profile);
 
   EncodedImage encoded;  // outlives the encoder
-  const auto output = Images::startPicture(format.suffix, header, encoded);
+  auto const output = Images::startPicture(format.suffix, header, encoded);
   WriteRows(*output, header, planes);
   output->finish();
   if (encoded.WriteTo(file)) return true;
   error = std::strerror(errno);
   return false;
-} catch (const std::bad_alloc&) {
+} catch (std::bad_alloc const&) {
   error = "there is not enough memory";
   return false;
-} catch (const Images::Problem& problem) {
+} catch (Images::Problem const& problem) {
   error = problem.what();
   return false;
 }
 
 Bool CanWriteImages(Int32 id, Int32 width, Int32 height) try {
-  const ImageFormat* const format = FindImageFormat(id);
+  ImageFormat const* const format = FindImageFormat(id);
   if (!format) return true;  // a plug-in's
   Images::FileHeader largest;
   largest.width = width;
@@ -344,7 +344,7 @@ Bool CanWriteImages(Int32 id, Int32 width, Int32 height) try {
   largest.channels.resize(4);
   Images::checkWriter(format->suffix, largest);
   return true;
-} catch (const Images::Problem& problem) {
+} catch (Images::Problem const& problem) {
   GePrintError(String("Pictures cannot be saved: ") + problem.what());
   return false;
 }

@@ -26,7 +26,7 @@ constexpr Int32 Alpha = 5036, StraightAlpha = 5038, AlphaInOwnFile = 5039;
 SAVEBIT DepthFlag(Int32 depth) { return depth == 2 ? SAVEBIT::Bits32 : depth == 1 ? SAVEBIT::Bits16 : SAVEBIT(0); }
 
 // Saving makes a missing folder: then the first one that exists must take it.
-Bool CanSave(const Filename& file) {
+Bool CanSave(Filename const& file) {
   Filename place = file;
   while (place.GetDirectory().IsSet() && !FileExists(place.GetDirectory(), true)) place = place.GetDirectory();
   if (!(place == file) && FileExists(place)) return false;
@@ -36,18 +36,18 @@ Bool CanSave(const Filename& file) {
 
 class Output {
  public:
-  Output(const BaseContainer& settings, BaseDocument* document, Int32 frame)
+  Output(BaseContainer const& settings, BaseDocument* document, Int32 frame)
       : mSettings(settings), mDocument(document), mFrame(frame) {}
 
   // Wanted by the settings, and with a name?
-  Bool Saves(const OutputIds& ids) const {
+  Bool Saves(OutputIds const& ids) const {
     return mSettings.GetBool(ids.enabled) && (ids.path != Passes.path || mSettings.GetBool(Multipass)) &&
            mSettings.GetFilename(ids.path).IsSet();
   }
 
   // `alpha`: the picture's alpha is saved, with the colours or apart.
-  Bool Save(const BaseBitmap& bitmap, const OutputIds& ids, SAVEBIT flags, Bool alpha, const String& prefix,
-            const String& pass, const String& suffix) {
+  Bool Save(BaseBitmap const& bitmap, OutputIds const& ids, SAVEBIT flags, Bool alpha, String const& prefix,
+            String const& pass, String const& suffix) {
     const Filename file = MakeName(ids, prefix, pass, suffix);
     const Int32 format = mSettings.GetInt32(ids.format);
     flags = flags | DepthFlag(mSettings.GetInt32(ids.depth));
@@ -57,7 +57,7 @@ class Output {
     if (bitmap.Save(file, format, &saverSettings, flags) == 1) return true;
 
     // It may have taken hours: it must not end with the process.
-    for (const Filename& folder : {mDocument->GetDocumentPath(), GeGetStartupWritePath()}) {
+    for (Filename const& folder : {mDocument->GetDocumentPath(), GeGetStartupWritePath()}) {
       if (!folder.IsSet() || folder == file.GetDirectory()) continue;
       const Filename place = GetFreeName(folder + file.GetFile());
       if (bitmap.Save(place, format, &saverSettings, flags) != 1) continue;
@@ -68,7 +68,7 @@ class Output {
   }
 
   // folder/PREFIX name SUFFIX _0001 .png; prefix and suffix belong to the file's own name, not to its folder
-  Filename MakeName(const OutputIds& ids, const String& prefix, const String& pass, const String& suffix) const {
+  Filename MakeName(OutputIds const& ids, String const& prefix, String const& pass, String const& suffix) const {
     Filename typed = mSettings.GetFilename(ids.path);
     RenderPathData data;
     data.document = mDocument;
@@ -98,14 +98,14 @@ class Output {
   }
 
  private:
-  const BaseContainer& mSettings;
+  BaseContainer const& mSettings;
   BaseDocument* mDocument;
   Int32 mFrame;
 };
 
 // What a pass of its own file has around the file's name, unless a token places the pass.
 struct PassParts {
-  PassParts(const BaseContainer& settings, const String& pass) {
+  PassParts(BaseContainer const& settings, String const& pass) {
     const String typed = settings.GetFilename(Passes.path).GetString();
     if (typed.Find("$pass", nullptr) || typed.Find("$userpass", nullptr)) return;
     // The layer's name goes through the tokens, which keep it inside the folder.
@@ -122,12 +122,12 @@ struct PassParts {
   String before, behind;
 };
 
-Bool SavePasses(Output& output, const MultipassBitmap& image, const BaseContainer& settings) {
+Bool SavePasses(Output& output, MultipassBitmap const& image, BaseContainer const& settings) {
   if (settings.GetBool(AllLayersInOne)) {
     return output.Save(image, Passes, SAVEBIT::MultiLayer | SAVEBIT::Alpha, true, "", "", "");
   }
   Bool done = true;
-  for (const auto& [layer, layerName] : GetSavedLayers(image)) {
+  for (auto const& [layer, layerName] : GetSavedLayers(image)) {
     const String name(layerName.c_str());
     const PassParts parts(settings, name);
     done &= output.Save(*layer, Passes, SAVEBIT::Alpha, true, parts.before, name, parts.behind);
@@ -136,14 +136,14 @@ Bool SavePasses(Output& output, const MultipassBitmap& image, const BaseContaine
 }
 }
 
-Bool SaveRenderedImages(const MultipassBitmap& image, const BaseContainer& settings, BaseDocument* document,
+Bool SaveRenderedImages(MultipassBitmap const& image, BaseContainer const& settings, BaseDocument* document,
                         Int32 frame) {
   Output output(settings, document, frame);
   Bool done = true;
   if (output.Saves(Regular)) {
     const Bool alpha = settings.GetBool(Alpha), apart = settings.GetBool(AlphaInOwnFile);
     done &= output.Save(image, Regular, alpha && !apart ? SAVEBIT::Alpha : SAVEBIT(0), alpha, "", "", "");
-    if (const BaseBitmap* channel = alpha && apart ? image.GetAlphaChannel(0) : nullptr) {
+    if (BaseBitmap const* channel = alpha && apart ? image.GetAlphaChannel(0) : nullptr) {
       done &= output.Save(*channel, Regular, SAVEBIT(0), false, "A_", "", "");
     }
   }
@@ -151,19 +151,19 @@ Bool SaveRenderedImages(const MultipassBitmap& image, const BaseContainer& setti
   return done;
 }
 
-std::vector<Filename> GetImageNames(const BaseContainer& settings, BaseDocument* document, Int32 frame,
-                                    const String& pass) {
+std::vector<Filename> GetImageNames(BaseContainer const& settings, BaseDocument* document, Int32 frame,
+                                    String const& pass) {
   const Output output(settings, document, frame);
   std::vector<Filename> names;
   if (output.Saves(Regular)) {
     names.push_back(output.MakeName(Regular, "", "", ""));
-    const ImageFormat* const format = FindImageFormat(settings.GetInt32(Regular.format));
+    ImageFormat const* const format = FindImageFormat(settings.GetInt32(Regular.format));
     const Bool apart = settings.GetBool(AlphaInOwnFile) || (format && !format->alpha);
     if (settings.GetBool(Alpha) && apart) names.push_back(output.MakeName(Regular, "A_", "", ""));
   }
   if (!output.Saves(Passes)) return names;
   // A Team Render writes passes apart where the format holds no layers.
-  const ImageFormat* const format = FindImageFormat(settings.GetInt32(Passes.format));
+  ImageFormat const* const format = FindImageFormat(settings.GetInt32(Passes.format));
   const Bool together = settings.GetBool(AllLayersInOne);
   if (together) names.push_back(output.MakeName(Passes, "", "", ""));
   if (together && format && format->layers) return names;
@@ -172,9 +172,9 @@ std::vector<Filename> GetImageNames(const BaseContainer& settings, BaseDocument*
   return names;
 }
 
-Filename FindUnwritableImage(const BaseContainer& settings, BaseDocument* document) {
+Filename FindUnwritableImage(BaseContainer const& settings, BaseDocument* document) {
   const Output output(settings, document, -1);
-  for (const OutputIds& ids : {Regular, Passes}) {
+  for (OutputIds const& ids : {Regular, Passes}) {
     if (!output.Saves(ids)) continue;
     const Filename file = output.MakeName(ids, "", "", "");
     const Int32 format = settings.GetInt32(ids.format);
@@ -183,6 +183,6 @@ Filename FindUnwritableImage(const BaseContainer& settings, BaseDocument* docume
   return {};
 }
 
-Filename GetImageName(const BaseContainer& settings, BaseDocument* document) {
+Filename GetImageName(BaseContainer const& settings, BaseDocument* document) {
   return Output(settings, document, -1).MakeName(Regular, "", "", "");
 }

@@ -24,12 +24,12 @@ class PictureNode final : public BaseList2D {
 };
 
 std::vector<BaseList2D*> ListPictures();    // of the picture viewer, oldest first
-Bool HasPicture(const BaseBitmap& bitmap);  // something was painted, even if only a part
+Bool HasPicture(BaseBitmap const& bitmap);  // something was painted, even if only a part
 // Finished ones that nobody would like to render again: they, or their film, took more than a minute and are in no
 // file.
 std::vector<BaseList2D*> ListUnsavedPictures();
 // Of the picture viewer; any other changes nothing.
-void MarkSaved(const BaseBitmap& picture, const Filename& namedByUser = {});
+void MarkSaved(BaseBitmap const& picture, Filename const& namedByUser = {});
 // While the lock is held, no picture is exchanged or freed.
 std::unique_lock<std::recursive_mutex> HoldPictures();
 

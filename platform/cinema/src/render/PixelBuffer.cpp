@@ -22,12 +22,12 @@ template<> Float32 Quantise<Float32>(Float32 value) { return value; }
 template<class T> Float32 Expand(T value) { return Float32(value) * (1 / Float32(T(~T(0)))); }
 template<> Float32 Expand<Float32>(Float32 value) { return value; }
 
-Float32 Luminance(const Float32* rgb) {
+Float32 Luminance(Float32 const* rgb) {
   if (rgb[0] == rgb[1] && rgb[1] == rgb[2]) return rgb[0];
   return 0.2126f * rgb[0] + 0.7152f * rgb[1] + 0.0722f * rgb[2];
 }
 
-template<class T> void ReadPixels(const UChar* bytes, Int32 components, Int32 count, Float32* rgba) {
+template<class T> void ReadPixels(UChar const* bytes, Int32 components, Int32 count, Float32* rgba) {
   const T* source = reinterpret_cast<const T*>(bytes);
   for (Int32 i = 0; i < count; i++, source += components, rgba += 4) {
     rgba[0] = Expand(source[0]);
@@ -37,7 +37,7 @@ template<class T> void ReadPixels(const UChar* bytes, Int32 components, Int32 co
   }
 }
 
-template<class T> void WritePixels(UChar* bytes, Int32 components, Int32 count, const Float32* rgba) {
+template<class T> void WritePixels(UChar* bytes, Int32 components, Int32 count, Float32 const* rgba) {
   T* target = reinterpret_cast<T*>(bytes);
   for (Int32 i = 0; i < count; i++, target += components, rgba += 4) {
     if (components == 1) {
@@ -83,14 +83,14 @@ PixelBuffer::~PixelBuffer() {
 
 namespace {
 // Has no name any more: whatever happens to the host, it leaves nothing behind.
-Int32 OpenNamelessFile(const Filename& folder) {
+Int32 OpenNamelessFile(Filename const& folder) {
   std::string name = (folder + "pixels_XXXXXX").GetString().ToUtf8();
   const Int32 file = mkostemp(name.data(), O_CLOEXEC);
   if (file >= 0) unlink(name.c_str());
   return file;
 }
 
-Bool WriteAll(Int32 file, const UChar* bytes, Int64 count) {
+Bool WriteAll(Int32 file, UChar const* bytes, Int64 count) {
   while (count > 0) {
     const Int64 written = write(file, bytes, std::size_t(count));
     if (written <= 0) return false;
@@ -101,7 +101,7 @@ Bool WriteAll(Int32 file, const UChar* bytes, Int64 count) {
 }
 }
 
-Bool PixelBuffer::MoveToDisk(const Filename& folder) {
+Bool PixelBuffer::MoveToDisk(Filename const& folder) {
   if (mIsOnDisk) {  // somebody may have looked at them since
     madvise(mData, std::size_t(GetBytes()), MADV_DONTNEED);
     return true;
@@ -144,7 +144,7 @@ void PixelBuffer::ReadRow(Int32 x, Int32 y, Int32 count, Float32* rgba) const {
   }
 }
 
-void PixelBuffer::WriteRow(Int32 x, Int32 y, Int32 count, const Float32* rgba) {
+void PixelBuffer::WriteRow(Int32 x, Int32 y, Int32 count, Float32 const* rgba) {
   if (mode == ColourMode::RgbaFloat) {
     std::memcpy(At(x, y), rgba, std::size_t(count) * pixelBytes);
   } else if (componentBytes == 1) {

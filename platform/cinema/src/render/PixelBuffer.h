@@ -14,24 +14,24 @@ class PixelBuffer {
   // for who writes every pixel: the memory is not even touched
   static std::shared_ptr<PixelBuffer> CreateUnwritten(Int32 width, Int32 height, Int32 mode);
   ~PixelBuffer();
-  PixelBuffer(const PixelBuffer&) = delete;
-  PixelBuffer& operator=(const PixelBuffer&) = delete;
+  PixelBuffer(PixelBuffer const&) = delete;
+  PixelBuffer& operator=(PixelBuffer const&) = delete;
 
   std::shared_ptr<PixelBuffer> Copy(Int32 newMode) const;
 
   // For pixels that are seldom looked at: the system reads them from a file without a name in the folder, and takes the
   // memory for others when it must. Nobody may use them meanwhile. False: no room there, they stay where they are.
-  Bool MoveToDisk(const Filename& folder);
+  Bool MoveToDisk(Filename const& folder);
   Int64 GetBytes() const { return Int64(width) * height * pixelBytes; }
   Bool IsOnDisk() const { return mIsOnDisk; }
 
   // Four floats per pixel, red, green, blue, alpha. Grey pixels answer the same value three times, pixels without alpha
   // answer 1. The pixels must lie inside.
   void ReadRow(Int32 x, Int32 y, Int32 count, Float32* rgba) const;
-  void WriteRow(Int32 x, Int32 y, Int32 count, const Float32* rgba);
+  void WriteRow(Int32 x, Int32 y, Int32 count, Float32 const* rgba);
 
   UChar* At(Int32 x, Int32 y) { return mData + (Int64(y) * width + x) * pixelBytes; }
-  const UChar* At(Int32 x, Int32 y) const { return mData + (Int64(y) * width + x) * pixelBytes; }
+  UChar const* At(Int32 x, Int32 y) const { return mData + (Int64(y) * width + x) * pixelBytes; }
 
   const Int32 width, height, mode;
   const Int32 components;      // 1, 3 or 4

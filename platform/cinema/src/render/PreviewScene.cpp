@@ -41,7 +41,7 @@ void FillStandardScene(BaseDocument* document) {
 
 // The material did not bring a scene of its own: the standard object gets a copy of it. What it links to outside of
 // itself stays out: the user goes on editing that.
-BaseMaterial* DressObject(BaseDocument* document, const BaseMaterial& material) {
+BaseMaterial* DressObject(BaseDocument* document, BaseMaterial const& material) {
   AliasTrans links;
   BaseMaterial* copy = material.GetClone(COPYFLAGS::NoPreview, &links);
   links.Translate(false);
@@ -55,14 +55,14 @@ BaseMaterial* DressObject(BaseDocument* document, const BaseMaterial& material) 
 
 // A ball before grey in the light of the scene, as the host itself shades it. Materials that transmit light stay
 // opaque.
-void PaintBall(BaseBitmap& bitmap, BaseDocument* document, const BaseMaterial& material, BaseThread* thread) {
+void PaintBall(BaseBitmap& bitmap, BaseDocument* document, BaseMaterial const& material, BaseThread* thread) {
   if (!document->ExecutePasses(thread, true, true, true, BUILDFLAGS(0))) return;
   const std::unique_ptr<RayScene> scene(RayScene::Build(document, {}, 1));
   if (!scene) return;
   constexpr Float Radius = 100, Pi = std::numbers::pi, PictureWidth = 2.4;  // in radii of the ball
   const Vector grey(0.08, 0.08, 0.08), towardsLight = LightPlace.GetNormalized();
   const Int32 size = bitmap.GetWidth();
-  const auto toByte = [](Float value) { return Int32(std::clamp(value, 0.0, 1.0) * 255 + 0.5); };
+  auto const toByte = [](Float value) { return Int32(std::clamp(value, 0.0, 1.0) * 255 + 0.5); };
   VolumeData& point = *scene->GetVolumeData(0);
   for (Int32 y = 0; y < size && !(thread && thread->TestBreak()); y++) {
     for (Int32 x = 0; x < size; x++) {
@@ -89,7 +89,7 @@ PreviewScene::PreviewScene(BaseMaterial& source) {
   AutoAlloc<BaseLink> shown;
   if (!mDocument || !shown) return;
   FillStandardScene(mDocument);
-  if (const BaseDocument* home = source.GetDocument()) {  // textures lie beside it, and may move
+  if (BaseDocument const* home = source.GetDocument()) {  // textures lie beside it, and may move
     mDocument->SetDocumentPath(home->GetDocumentPath());
     mDocument->SetFps(home->GetFps());
     mDocument->SetTime(home->GetTime());

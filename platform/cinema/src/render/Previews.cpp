@@ -22,7 +22,7 @@ namespace {
 struct Look {
   UInt32 data = 0;
   Int32 told = 0;
-  Bool operator==(const Look&) const = default;
+  Bool operator==(Look const&) const = default;
 };
 Look GetLook(BaseMaterial* material) {
   Look look{material->GetDirty(Dirty::Data), 0};
@@ -37,12 +37,12 @@ Look GetLook(BaseMaterial* material) {
 // All on the main thread, but for the painting itself.
 class Painter final : public C4DThread {
  public:
-  using Paint = BaseBitmap* (*)(const PreviewScene&, BaseThread*);
-  Painter(const char* name, Paint paint, void (*tell)(BaseMaterial*)) : mName(name), mPaint(paint), mTell(tell) {}
+  using Paint = BaseBitmap* (*)(PreviewScene const&, BaseThread*);
+  Painter(char const* name, Paint paint, void (*tell)(BaseMaterial*)) : mName(name), mPaint(paint), mTell(tell) {}
   ~Painter() override { End(true); }
 
   BaseBitmap* LookAt(BaseMaterial* material) {
-    const auto known = mPictures.find(material);
+    auto const known = mPictures.find(material);
     const Bool isKnown = known != mPictures.end() && known->second.IsOf(material);
     if (!isKnown || known->second.look != GetLook(material)) Request(material);
     return isKnown ? known->second.bitmap.get() : nullptr;
@@ -79,7 +79,7 @@ class Painter final : public C4DThread {
     BaseLink material;  // tells whether the key still is that material
     Look look;          // when it was asked for
     std::unique_ptr<BaseBitmap> bitmap;
-    Bool IsOf(const BaseMaterial* key) const { return material.ForceGetLink() == key; }
+    Bool IsOf(BaseMaterial const* key) const { return material.ForceGetLink() == key; }
   };
   struct Job {
     explicit Job(BaseMaterial& source) : scene(source) { material.SetLink(&source); }
@@ -90,12 +90,12 @@ class Painter final : public C4DThread {
     std::atomic<Bool> isOver = false;           // the painting thread has left it
   };
 
-  const char* GetThreadName() override { return mName; }
+  char const* GetThreadName() override { return mName; }
 
   void Main() override {
     try {
       mJob->bitmap.reset(mPaint(mJob->scene, this));
-    } catch (const std::bad_alloc&) {}  // no picture then
+    } catch (std::bad_alloc const&) {}  // no picture then
     mJob->isBroken = TestBreak();
     mJob->isOver = true;
     PostToMainThread([this] { Continue(); });
@@ -111,7 +111,7 @@ class Painter final : public C4DThread {
       if (auto* material = static_cast<BaseMaterial*>(mDue.front().ForceGetLink())) mJob.emplace(*material);
       mDue.pop_front();
     }
-    if (!mJob) std::erase_if(mPictures, [](const auto& entry) { return !entry.second.IsOf(entry.first); });
+    if (!mJob) std::erase_if(mPictures, [](auto const& entry) { return !entry.second.IsOf(entry.first); });
     if (mJob && !Start()) mJob.reset();
   }
 
@@ -126,7 +126,7 @@ class Painter final : public C4DThread {
     mTell(material);
   }
 
-  const char* const mName;
+  char const* const mName;
   const Paint mPaint;
   void (*const mTell)(BaseMaterial*);
   std::deque<BaseLink> mDue;
@@ -146,13 +146,13 @@ Painter& GetThumbnails() {
   constexpr Int32 Size = 90;
   static Painter painter(
       "Material previews",
-      [](const PreviewScene& scene, BaseThread* thread) { return scene.RenderThumbnail(Size, thread); },
+      [](PreviewScene const& scene, BaseThread* thread) { return scene.RenderThumbnail(Size, thread); },
       TellOfThumbnail);
   return painter;
 }
 Painter& GetViewTextures() {
   static Painter painter(
-      "View textures", [](const PreviewScene& scene, BaseThread* thread) { return scene.DrawViewTexture(thread); },
+      "View textures", [](PreviewScene const& scene, BaseThread* thread) { return scene.DrawViewTexture(thread); },
       [](BaseMaterial*) { GeUpdateUI(); });
   return painter;
 }

@@ -11,4 +11,4 @@ Bool RequestThumbnail(BaseMaterial* material);  // a new one, changed or not
 void EndPreviews();                             // StopAllThreads: breaks the running ones and waits for their end
 
 void RegisterPreviewType();                   // the data type of materials' preview parameter
-Int32 GetShownChange(const GeData& preview);  // the count of changes that such a parameter tells
+Int32 GetShownChange(GeData const& preview);  // the count of changes that such a parameter tells

@@ -24,26 +24,26 @@ enum Projection : Int32 {
   FirstProjector = 47  // projector shaders: this plus one of the above
 };
 
-Float Longitude(const Vector& q) { return std::atan2(q.x, -q.z) / (2 * std::numbers::pi) + 0.5; }
-Float Latitude(const Vector& q) {
+Float Longitude(Vector const& q) { return std::atan2(q.x, -q.z) / (2 * std::numbers::pi) + 0.5; }
+Float Latitude(Vector const& q) {
   const Float length = q.GetLength();
   return length > 0 ? std::acos(std::clamp(q.y / length, -1.0, 1.0)) / std::numbers::pi : 0;
 }
 
 Vector ProjectFlat(Float x, Float y) { return {(1 + x) / 2, (1 - y) / 2, 0}; }
 
-Vector ProjectCubic(const Vector& q, const Vector& n) {
+Vector ProjectCubic(Vector const& q, Vector const& n) {
   const Float x = std::abs(n.x), y = std::abs(n.y), z = std::abs(n.z);
   if (z >= x && z >= y) return ProjectFlat(q.x, q.y);
   return x >= y ? ProjectFlat(q.z, q.y) : ProjectFlat(q.x, q.z);
 }
 
-Vector ProjectShrinkWrap(const Vector& q) {
+Vector ProjectShrinkWrap(Vector const& q) {
   const Float angle = 2 * std::numbers::pi * Longitude(q), radius = 0.5 * Latitude(q);
   return {0.5 + radius * std::cos(angle), 0.5 + radius * std::sin(angle), 0};
 }
 
-Bool ProjectThroughCamera(const TexData& tex, const Vector& position, Vector& uvw) {
+Bool ProjectThroughCamera(TexData const& tex, Vector const& position, Vector& uvw) {
   const Vector p = tex.worldToCamera * position;
   const Float depth = tex.cameraKind == 1 ? p.z : 1;
   if (tex.cameraKind == 0 || depth == 0) return false;
@@ -53,18 +53,18 @@ Bool ProjectThroughCamera(const TexData& tex, const Vector& position, Vector& uv
 }
 
 // The UVWs of the hit polygon at a point.
-Bool ProjectUvw(const VolumeData& vd, Int32 channel, const RayHitID& hit, Vector position, Vector& uvw) {
-  const RayObject* object = VolumeData::GetObjectOfHit(&vd, hit);
+Bool ProjectUvw(VolumeData const& vd, Int32 channel, RayHitID const& hit, Vector position, Vector& uvw) {
+  RayObject const* object = VolumeData::GetObjectOfHit(&vd, hit);
   const Int32 polygon = hit.GetPolygon(), set = std::max(1, channel);
   if (!object || !object->points || polygon < 0 || polygon >= object->polygonCount) return false;
   if (set >= object->uvwCount || !object->uvws[set]) return false;
   if (object->instance) position = object->instance->reverse * position;  // the arrays are those of its source
 
-  const PolygonCorners& corners = object->polygons[polygon];
+  PolygonCorners const& corners = object->polygons[polygon];
   const std::array points = {corners.a, corners.b, corners.c, corners.d};
   const std::array triangle = hit.IsSecond() ? std::array{0, 2, 3} : std::array{0, 1, 2};
   Vector weights, uvws[4];
-  const auto point = [&](Int32 k) { return object->points[points[triangle[k]]]; };
+  auto const point = [&](Int32 k) { return object->points[points[triangle[k]]]; };
   if (!GetTriangleWeights(point(0), point(1), point(2), position, weights)) return false;
   vd.GetUvws(object, set, polygon, uvws);
   uvw = uvws[triangle[0]] * weights.x + uvws[triangle[1]] * weights.y + uvws[triangle[2]] * weights.z;
@@ -72,7 +72,7 @@ Bool ProjectUvw(const VolumeData& vd, Int32 channel, const RayHitID& hit, Vector
 }
 }
 
-Bool VolumeData::ProjectPoint(const TexData* tex, const RayHitID& hitId, const Vector& point, const Vector& direction,
+Bool VolumeData::ProjectPoint(TexData const* tex, RayHitID const& hitId, Vector const& point, Vector const& direction,
                               Vector& result) const {
   if (!tex) return false;
   const Vector q = tex->inverse * point, n = tex->inverse.TransformVector(direction);
@@ -88,7 +88,7 @@ Bool VolumeData::ProjectPoint(const TexData* tex, const RayHitID& hitId, const V
       projected = ProjectCubic(q, n);
       break;
     case Frontal: {
-      const RayParameters& image = GetRayParameters();
+      RayParameters const& image = GetRayParameters();
       if (image.width < 1 || image.height < 1) return false;
       projected = {pixelX / image.width, pixelY / image.height, 0};
       break;
@@ -116,11 +116,11 @@ Bool VolumeData::ProjectPoint(const TexData* tex, const RayHitID& hitId, const V
   return true;
 }
 
-Bool VolumeData::GetDerivatives(const TexData* tex, const Vector& point, const Vector& surfaceNormal, const Vector&,
-                                const RayHitID& hitId, Bool forceUvw, Vector& resultU, Vector& resultV, Bool,
-                                const PolygonCorners*) const {
+Bool VolumeData::GetDerivatives(TexData const* tex, Vector const& point, Vector const& surfaceNormal, Vector const&,
+                                RayHitID const& hitId, Bool forceUvw, Vector& resultU, Vector& resultV, Bool,
+                                PolygonCorners const*) const {
   resultU = resultV = Vector();
-  const RayObject* object = GetObjectOfHit(this, hitId);
+  RayObject const* object = GetObjectOfHit(this, hitId);
   if (!tex || !object || hitId.GetPolygon() < 0 || hitId.GetPolygon() >= object->polygonCount) return false;
   TexData mapping = *tex;
   if (forceUvw) mapping.projection = Uvw;

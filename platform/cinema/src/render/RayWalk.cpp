@@ -10,15 +10,15 @@ namespace {
 constexpr Int32 LeftOutByRenderers = 1035739;
 }
 
-Bool IsShown(const BaseObject* object, const BaseDocument* document, ShownIn place) {
+Bool IsShown(BaseObject const* object, BaseDocument const* document, ShownIn place) {
   if (object->HasBits(NodeBit::Control) && !GetExactSphere(object)) return false;
-  const LayerData* layer = object->GetLayerData(document, false);
+  LayerData const* layer = object->GetLayerData(document, false);
   return object->GetDeformMode() && (!layer || (place == ShownIn::Renders ? layer->render : layer->view));
 }
 
-BaseObject* GetAbove(const BaseObject* object) { return object->GetUp() ? object->GetUp() : object->GetCacheParent(); }
+BaseObject* GetAbove(BaseObject const* object) { return object->GetUp() ? object->GetUp() : object->GetCacheParent(); }
 
-BaseObject* GetExactSphere(const BaseObject* mesh) {
+BaseObject* GetExactSphere(BaseObject const* mesh) {
   BaseObject* sphere = mesh->HasBits(NodeBit::Control) ? mesh->GetCacheParent() : nullptr;
   if (!sphere || sphere->GetType() != Osphere || sphere->HasBits(NodeBit::Control)) return nullptr;
   return sphere->GetDataInstance()->GetBool(1113) ? sphere : nullptr;
@@ -35,7 +35,7 @@ RayWalk::RayWalk(BaseDocument* document, ShownIn place) : mDocument(document), m
   if (mStage) ApplyStage();
 }
 
-void RayWalk::Visit(BaseObject* object, Int32 parentMode, const InstanceStep* step, Bool lightsOnly) {
+void RayWalk::Visit(BaseObject* object, Int32 parentMode, InstanceStep const* step, Bool lightsOnly) {
   const Int32 own = mPlace == ShownIn::Renders ? object->GetRenderMode() : object->GetEditorMode();
   const Int32 mode = own == ShownMode::AsParent ? parentMode : own;
   lightsOnly |= mPlace == ShownIn::Renders && object->GetDataInstance()->GetBool(LeftOutByRenderers);
@@ -55,7 +55,7 @@ void RayWalk::Visit(BaseObject* object, Int32 parentMode, const InstanceStep* st
   mPath.pop_back();
 }
 
-void RayWalk::List(BaseObject* object, const InstanceStep* step, Bool lightsOnly) {
+void RayWalk::List(BaseObject* object, InstanceStep const* step, Bool lightsOnly) {
   const Int32 type = object->GetType();
   if (type == Olight) lights.push_back({object, RecordType::Sky, step});
   if (lightsOnly) return;
@@ -84,19 +84,19 @@ void RayWalk::List(BaseObject* object, const InstanceStep* step, Bool lightsOnly
   }
 }
 
-void RayWalk::ListGeometry(BaseObject* object, RecordType type, const InstanceStep* step) {
+void RayWalk::ListGeometry(BaseObject* object, RecordType type, InstanceStep const* step) {
   // An instance whose source is not listed itself becomes the source of those that follow.
-  const auto [first, isNew] = mFirst.try_emplace(object, Int32(objects.size()));
+  auto const [first, isNew] = mFirst.try_emplace(object, Int32(objects.size()));
   objects.push_back({object, type, step, isNew ? -1 : first->second});
 }
 
-void RayWalk::ExpandInstance(BaseObject* object, Int32 mode, const InstanceStep* step, Bool lightsOnly) {
+void RayWalk::ExpandInstance(BaseObject* object, Int32 mode, InstanceStep const* step, Bool lightsOnly) {
   const Int32 kind = object->GetDataInstance()->GetInt32(1002);
   if (kind != 1 && kind != 2) return;
   BaseObject* linked = object->GetDataInstance()->GetObjectLink(1001, mDocument);
   if (!linked || std::find(mPath.begin(), mPath.end(), linked) != mPath.end()) return;
 
-  const auto* instance = static_cast<const InstanceObject*>(object);
+  auto const* instance = static_cast<InstanceObject const*>(object);
   const Bool multi = instance->IsMultiInstance();
   const Matrix fromLinked = ~linked->GetMg();
   for (Int32 i = 0; i < instance->GetInstanceCount(); i++) {
@@ -109,9 +109,9 @@ void RayWalk::ExpandInstance(BaseObject* object, Int32 mode, const InstanceStep*
 
 // A stage names the surroundings; what it leaves open stays as found.
 void RayWalk::ApplyStage() {
-  const BaseContainer& links = *mStage->GetDataInstance();
+  BaseContainer const& links = *mStage->GetDataInstance();
   if (BaseObject* sky = links.GetObjectLink(1101, mDocument); sky && sky->GetType() == Osky) {
-    std::erase_if(skies, [&](const ListedObject& listed) { return listed.object == sky && !listed.step; });
+    std::erase_if(skies, [&](ListedObject const& listed) { return listed.object == sky && !listed.step; });
     skies.insert(skies.begin(), {sky, RecordType::Sky});
   }
   if (BaseObject* chosen = links.GetObjectLink(1102, mDocument)) foreground = chosen;

@@ -8,7 +8,7 @@
 
 // One element of an instance object, on the way from it into the linked object.
 struct InstanceStep {
-  const InstanceStep* outer;  // null: the instance object stands in the document itself
+  InstanceStep const* outer;  // null: the instance object stands in the document itself
   BaseObject *instance, *linked;
   Matrix element;  // where this element stands
   Matrix toWorld;  // from the linked object's own place to the element
@@ -20,7 +20,7 @@ enum class RecordType : UChar { Floor = 0, Sky = 1, Sphere = 2, Polygons = 3 };
 struct ListedObject {
   BaseObject* object;
   RecordType type;
-  const InstanceStep* step = nullptr;  // null: not seen through an instance
+  InstanceStep const* step = nullptr;  // null: not seen through an instance
   Int32 source = -1;                   // number of the record whose arrays it shares; -1 = has its own
 };
 
@@ -39,10 +39,10 @@ class RayWalk {
   BaseObject *foreground = nullptr, *background = nullptr;
 
  private:
-  void Visit(BaseObject* object, Int32 parentMode, const InstanceStep* step, Bool lightsOnly);
-  void List(BaseObject* object, const InstanceStep* step, Bool lightsOnly);
-  void ListGeometry(BaseObject* object, RecordType type, const InstanceStep* step);
-  void ExpandInstance(BaseObject* object, Int32 mode, const InstanceStep* step, Bool lightsOnly);
+  void Visit(BaseObject* object, Int32 parentMode, InstanceStep const* step, Bool lightsOnly);
+  void List(BaseObject* object, InstanceStep const* step, Bool lightsOnly);
+  void ListGeometry(BaseObject* object, RecordType type, InstanceStep const* step);
+  void ExpandInstance(BaseObject* object, Int32 mode, InstanceStep const* step, Bool lightsOnly);
   void ApplyStage();
 
   BaseDocument* mDocument;
@@ -50,12 +50,12 @@ class RayWalk {
   Bool mInstancePass = false, mHasInstances = false;
   BaseObject* mStage = nullptr;
   std::vector<BaseObject*> mPath;                       // objects being visited, against circles of links
-  std::unordered_map<const BaseObject*, Int32> mFirst;  // number of the record with the object's own arrays
+  std::unordered_map<BaseObject const*, Int32> mFirst;  // number of the record with the object's own arrays
   std::deque<InstanceStep> mSteps;
 };
 
-Bool IsShown(const BaseObject* object, const BaseDocument* document,
+Bool IsShown(BaseObject const* object, BaseDocument const* document,
              ShownIn place);                     // its own switches and its layer's
-BaseObject* GetAbove(const BaseObject* object);  // the parent, at the top of a cache its generator
+BaseObject* GetAbove(BaseObject const* object);  // the parent, at the top of a cache its generator
 // The sphere that a mesh in its cache stands for, when that sphere asks to be rendered as an exact one; else null.
-BaseObject* GetExactSphere(const BaseObject* mesh);
+BaseObject* GetExactSphere(BaseObject const* mesh);

@@ -9,8 +9,8 @@
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseSelect.h"
 #include "cinema/Console.h"
-#include "cinema/Problems.h"
 #include "cinema/NodeTypes.h"
+#include "cinema/Problems.h"
 #include "cinema/src/render/RayWalk.h"
 #include "cinema/src/render/SceneColour.h"
 
@@ -20,59 +20,59 @@ constexpr Int32 WantsVolumeProjection = 0x20000000;  // render information of a 
 
 // Normals are mapped by the cofactors of the matrix, so they stay perpendicular under any scale.
 struct NormalMap {
-  explicit NormalMap(const Matrix& m)
+  explicit NormalMap(Matrix const& m)
       : x(Cross(m.yAxis, m.zAxis)), y(Cross(m.zAxis, m.xAxis)), z(Cross(m.xAxis, m.yAxis)) {}
-  Vector operator()(const Vector& n) const { return (x * n.x + y * n.y + z * n.z).GetNormalized(); }
+  Vector operator()(Vector const& n) const { return (x * n.x + y * n.y + z * n.z).GetNormalized(); }
   Vector x, y, z;
 };
 
-void StoreNormal(Int16* target, const Vector& normal) {
+void StoreNormal(Int16* target, Vector const& normal) {
   for (Float component : {normal.x, normal.y, normal.z}) {
     *target++ = Int16(std::clamp(component * 32000, -32000.0, 32000.0));
   }
 }
 
 // Corners must not lead readers outside the points.
-Bool HasValidCorners(const RayObject& record) {
+Bool HasValidCorners(RayObject const& record) {
   UInt32 highest = 0;
   for (Int32 p = 0; p < record.polygonCount; p++) {
-    const PolygonCorners& corners = record.polygons[p];
+    PolygonCorners const& corners = record.polygons[p];
     highest = std::max({highest, UInt32(corners.a), UInt32(corners.b), UInt32(corners.c), UInt32(corners.d)});
   }
   return highest < UInt32(record.pointCount);
 }
 
 // The angle up to which shading is smooth; 0 = everywhere.
-Float PhongAngle(const BaseTag* phong, Float unlimited) {
+Float PhongAngle(BaseTag const* phong, Float unlimited) {
   BaseContainer data = phong->GetData();
   return data.GetBool(1001) ? std::max(0.001, data.GetFloat(1002)) : unlimited;
 }
 
-void FillNormals(RayObject& record, RecordData& data, const PolygonObject& object) {
-  const BaseTag* phong = object.GetTag(NodeType::PhongTag);
-  const auto* own = static_cast<const NormalTag*>(object.GetTag(NodeType::NormalTag));
+void FillNormals(RayObject& record, RecordData& data, PolygonObject const& object) {
+  BaseTag const* phong = object.GetTag(NodeType::PhongTag);
+  auto const* own = static_cast<NormalTag const*>(object.GetTag(NodeType::NormalTag));
   const NormalMap toWorld(record.transformation);
   const Int64 polygons = record.polygonCount;
 
   if (own && own->GetDataAddressR() && own->GetDataCount() >= polygons) {
     if (phong) record.phongAngle = PhongAngle(phong, std::numbers::pi_v<Float32>);
     data.normals = MakeHostArray<Int16>(polygons * 12);
-    const CornerVectors* corners = own->GetDataAddressR();
+    CornerVectors const* corners = own->GetDataAddressR();
     for (Int64 p = 0; data.normals && p < polygons; p++) {
       Int16* target = &data.normals[p * 12];
-      for (const Vector& normal : {corners[p].a, corners[p].b, corners[p].c, corners[p].d}) {
+      for (Vector const& normal : {corners[p].a, corners[p].b, corners[p].c, corners[p].d}) {
         StoreNormal(target, toWorld(normal));
         target += 3;
       }
     }
   } else if (phong) {
     using Normal = maxon::Vec3<Float32>;
-    const HostArray<Normal> smooth(object.CreatePhongNormals());
+    HostArray<Normal> const smooth(object.CreatePhongNormals());
     record.phongAngle = PhongAngle(phong, 0);
     const Bool perPoint = record.phongAngle == 0;
     if (smooth) data.normals = MakeHostArray<Int16>(perPoint ? record.pointCount * Int64(3) : polygons * 12);
     for (Int64 p = 0; data.normals && p < polygons; p++) {
-      const PolygonCorners& corners = record.polygons[p];
+      PolygonCorners const& corners = record.polygons[p];
       const Int32 points[] = {corners.a, corners.b, corners.c, corners.d};
       for (Int64 k = 0; k < 4; k++) {
         const Vector normal = toWorld(Vector(smooth[p * 4 + k]));
@@ -84,12 +84,12 @@ void FillNormals(RayObject& record, RecordData& data, const PolygonObject& objec
   record.phong = phong && record.normals;
 }
 
-void FillEdgeFlags(RayObject& record, RecordData& data, const PolygonObject& object) {
+void FillEdgeFlags(RayObject& record, RecordData& data, PolygonObject const& object) {
   data.edgeFlags = MakeHostArray<UChar>(record.polygonCount);
   record.edgeFlags = data.edgeFlags.get();
   if (!data.edgeFlags) return;
   const Int32 edges = std::min(Int64(record.polygonCount) * 4, Int64(std::numeric_limits<Int32>::max()));
-  for (const auto& [selection, shift] : {std::pair(object.GetEdgeH(), 0), std::pair(object.GetPhongBreak(), 4)}) {
+  for (auto const& [selection, shift] : {std::pair(object.GetEdgeH(), 0), std::pair(object.GetPhongBreak(), 4)}) {
     Int32 first = 0, last = 0;
     for (Int32 range = 0; selection->GetRange(range, edges, &first, &last); range++) {
       for (Int32 edge = first; edge <= last; edge++) data.edgeFlags[edge / 4] |= UChar(1 << (edge % 4 + shift));
@@ -98,18 +98,18 @@ void FillEdgeFlags(RayObject& record, RecordData& data, const PolygonObject& obj
 }
 
 // The slot of a UVW tag in the record's list, numbered from 1.
-Int32 AddUvws(std::vector<const UVWTag*>& tags, const UVWTag* tag) {
+Int32 AddUvws(std::vector<UVWTag const*>& tags, UVWTag const* tag) {
   if (tags.empty() || tags.back() != tag) tags.push_back(tag);
   return Int32(tags.size());
 }
 
-const UVWTag* NextUvwTag(const BaseTag* tag) {
+UVWTag const* NextUvwTag(BaseTag const* tag) {
   while (tag && tag->GetType() != NodeType::UvwTag) tag = tag->GetNext();
-  return static_cast<const UVWTag*>(tag);
+  return static_cast<UVWTag const*>(tag);
 }
 
-void StoreUvws(RayObject& record, RecordData& data, const std::vector<const UVWTag*>& tags) {
-  data.uvws = MakeHostArray<const CornerVectors*>(Int64(tags.size()) + 1);
+void StoreUvws(RayObject& record, RecordData& data, std::vector<const UVWTag*> const& tags) {
+  data.uvws = MakeHostArray<CornerVectors const*>(Int64(tags.size()) + 1);
   if (!data.uvws) return;
   for (std::size_t i = 0; i < tags.size(); i++) {
     // A tag with fewer entries than polygons would be read beyond its end.
@@ -121,11 +121,11 @@ void StoreUvws(RayObject& record, RecordData& data, const std::vector<const UVWT
   record.uvwCount = Int32(tags.size()) + 1;
 }
 
-HostArray<UInt32> SelectionBits(const BaseObject& object, const String& name, Int32 polygons) {
-  for (const BaseTag* tag = object.GetFirstTag(); tag; tag = tag->GetNext()) {
+HostArray<UInt32> SelectionBits(BaseObject const& object, String const& name, Int32 polygons) {
+  for (BaseTag const* tag = object.GetFirstTag(); tag; tag = tag->GetNext()) {
     if (tag->GetType() != NodeType::SelectionTag || !(tag->GetName() == name)) continue;
     HostArray<UInt32> bits = MakeHostArray<UInt32>(polygons / 32 + 1);
-    const BaseSelect* selection = static_cast<const SelectionTag*>(tag)->GetBaseSelect();
+    BaseSelect const* selection = static_cast<SelectionTag const*>(tag)->GetBaseSelect();
     Int32 first = 0, last = 0;
     for (Int32 range = 0; bits && selection && selection->GetRange(range, polygons, &first, &last); range++) {
       for (Int32 p = first; p <= last; p++) bits[p / 32] |= 1u << (p % 32);
@@ -135,10 +135,10 @@ HostArray<UInt32> SelectionBits(const BaseObject& object, const String& name, In
   return nullptr;
 }
 
-void StoreRestrictions(RayObject& record, RecordData& data, const BaseObject& object,
-                       const std::vector<String>& names) {
+void StoreRestrictions(RayObject& record, RecordData& data, BaseObject const& object,
+                       std::vector<String> const& names) {
   if (names.empty()) return;
-  data.restrictions = MakeHostArray<const UInt32*>(Int64(names.size()) + 1);
+  data.restrictions = MakeHostArray<UInt32 const*>(Int64(names.size()) + 1);
   if (!data.restrictions) return;
   for (std::size_t i = 0; i < names.size(); i++) {
     data.restrictionBits.push_back(SelectionBits(object, names[i], record.polygonCount));
@@ -149,31 +149,31 @@ void StoreRestrictions(RayObject& record, RecordData& data, const BaseObject& ob
 }
 }
 
-Vector GetDisplayColour(const BaseObject* object, BaseDocument* document) {
+Vector GetDisplayColour(BaseObject const* object, BaseDocument* document) {
   ObjectColorProperties own;
   object->GetColorProperties(&own);
   // What a generator makes has its colour.
-  for (const BaseObject* maker = object->GetCacheParent(); maker && own.mode == 0; maker = maker->GetCacheParent()) {
+  for (BaseObject const* maker = object->GetCacheParent(); maker && own.mode == 0; maker = maker->GetCacheParent()) {
     object = maker;
     object->GetColorProperties(&own);
   }
-  const LayerData* layer = own.mode == 3 ? object->GetLayerData(document, false) : nullptr;
+  LayerData const* layer = own.mode == 3 ? object->GetLayerData(document, false) : nullptr;
   if (layer) return ToSceneColour(document, layer->colour);
   const Vector grey(0.35, 0.38, 0.41);
   return ToSceneColour(document, own.mode == 0 ? document->GetDataInstance()->GetVector(2112, grey) : own.colour);
 }
 
-Dress FindDress(BaseObject* object, const InstanceStep* step, Matrix& ownerMatrix) {
+Dress FindDress(BaseObject* object, InstanceStep const* step, Matrix& ownerMatrix) {
   Dress dress;
   for (BaseObject* above = object; above && !dress.compositing; above = GetAbove(above)) {
     dress.compositing = above->GetTag(NodeType::CompositingTag);
   }
 
-  const auto place = [](const BaseObject* at, const InstanceStep* inside) {
+  auto const place = [](BaseObject const* at, InstanceStep const* inside) {
     return inside ? inside->toWorld * at->GetMg() : at->GetMg();
   };
   ownerMatrix = place(object, step);
-  const InstanceStep* crossed = nullptr;
+  InstanceStep const* crossed = nullptr;
   for (BaseObject* owner = object; owner;) {
     for (BaseTag* tag = owner->GetFirstTag(); tag; tag = tag->GetNext()) {
       if (tag->GetType() == NodeType::TextureTag) dress.textures.push_back(static_cast<TextureTag*>(tag));
@@ -194,14 +194,14 @@ Dress FindDress(BaseObject* object, const InstanceStep* step, Matrix& ownerMatri
   return dress;
 }
 
-void SetTransformation(RayObject& record, const Matrix& matrix) {
+void SetTransformation(RayObject& record, Matrix const& matrix) {
   record.transformation = matrix;
   record.inverse = ~matrix;
   record.secondAxis = matrix.yAxis.GetNormalized();
 }
 
-void SetBounds(RayObject& record, const Matrix& matrix, const Vector& centre, const Vector& radius) {
-  const auto spread = [&](Float x, Float y, Float z) {
+void SetBounds(RayObject& record, Matrix const& matrix, Vector const& centre, Vector const& radius) {
+  auto const spread = [&](Float x, Float y, Float z) {
     return std::abs(x) * radius.x + std::abs(y) * radius.y + std::abs(z) * radius.z;
   };
   record.boundsCenter = matrix * centre;
@@ -210,7 +210,7 @@ void SetBounds(RayObject& record, const Matrix& matrix, const Vector& centre, co
                          spread(matrix.xAxis.z, matrix.yAxis.z, matrix.zAxis.z)};
 }
 
-void FillCompositing(RayObject& record, const BaseTag* tag, const BaseDocument* document) {
+void FillCompositing(RayObject& record, BaseTag const* tag, BaseDocument const* document) {
   const BaseContainer data = tag ? tag->GetData() : BaseContainer();
   record.switch1000 = data.GetBool(1000, true);
   record.switch1001 = data.GetBool(1001, true);
@@ -225,7 +225,7 @@ void FillCompositing(RayObject& record, const BaseTag* tag, const BaseDocument* 
   // The rays that see the object.
   constexpr std::pair<Int32, Int32> Rays[] = {{1127, 1}, {1129, 2}, {1128, 4}, {1142, 16}};
   record.rayVisibility = 0;
-  for (const auto& [id, bit] : Rays) {
+  for (auto const& [id, bit] : Rays) {
     if (data.GetBool(1003, true) && data.GetBool(id, true)) record.rayVisibility |= bit;
   }
 
@@ -237,10 +237,10 @@ void FillCompositing(RayObject& record, const BaseTag* tag, const BaseDocument* 
   }
 }
 
-void FillTextures(RayObject& record, RecordData& data, BaseObject& object, const Dress& dress,
-                  const Matrix& ownerMatrix, const RayObject* source) {
+void FillTextures(RayObject& record, RecordData& data, BaseObject& object, Dress const& dress,
+                  Matrix const& ownerMatrix, RayObject const* source) {
   record.textureLink = dress.owner ? dress.owner : &object;
-  std::vector<const UVWTag*> uvws = {NextUvwTag(object.GetFirstTag())};
+  std::vector<UVWTag const*> uvws = {NextUvwTag(object.GetFirstTag())};
   std::vector<String> selections;
   Bool usesUvws = uvws.front() != nullptr;
 
@@ -248,7 +248,7 @@ void FillTextures(RayObject& record, RecordData& data, BaseObject& object, const
   for (Int32 i = 0; i < count; i++) {
     TextureTag* tag = dress.textures[i];
     TexData& slot = *record.textures[count - 1 - i];  // the last tag lies on top
-    const BaseContainer& settings = *tag->GetDataInstance();
+    BaseContainer const& settings = *tag->GetDataInstance();
     slot.tag = tag;
     slot.material = tag->GetMaterial();
 
@@ -263,13 +263,13 @@ void FillTextures(RayObject& record, RecordData& data, BaseObject& object, const
     } else if (slot.projection == UvwProjection) {
       usesUvws = true;
       slot.uvwChannel = 1;
-      const UVWTag* behind = dress.owner == &object ? NextUvwTag(tag) : nullptr;
+      UVWTag const* behind = dress.owner == &object ? NextUvwTag(tag) : nullptr;
       if (behind) slot.uvwChannel = AddUvws(uvws, behind);
     }
 
     const String selection = settings.GetString(1006);
     if (!selection.IsEmpty()) {
-      const auto known = std::find(selections.begin(), selections.end(), selection);
+      auto const known = std::find(selections.begin(), selections.end(), selection);
       slot.restriction = Int32(known - selections.begin()) + 1;
       if (known == selections.end()) selections.push_back(selection);
     }
@@ -300,13 +300,13 @@ void FillTextures(RayObject& record, RecordData& data, BaseObject& object, const
   StoreRestrictions(record, data, object, selections);
 }
 
-void FillPolygons(RayObject& record, RecordData& data, const PolygonObject& object) {
+void FillPolygons(RayObject& record, RecordData& data, PolygonObject const& object) {
   data.geometry = object.ShareData();
   record.polygons = object.GetPolygons();
   record.polygonCount = object.GetPolygonCount();
 
   // Points go to world space; those that are there already are used where they lie.
-  const Vector* source = object.GetPoints();
+  Vector const* source = object.GetPoints();
   const Int32 count = object.GetPointCount();
   const Bool isWorld = record.transformation == Matrix();
   if (!isWorld) data.points = MakeHostArray<Vector>(count);
@@ -316,7 +316,7 @@ void FillPolygons(RayObject& record, RecordData& data, const PolygonObject& obje
   constexpr Float Far = std::numeric_limits<Float>::max();
   Vector low(Far, Far, Far), high(-Far, -Far, -Far);
   for (Int32 i = 0; i < record.pointCount; i++) {
-    const Vector& p = source[i];
+    Vector const& p = source[i];
     low = {std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z)};
     high = {std::max(high.x, p.x), std::max(high.y, p.y), std::max(high.z, p.z)};
     if (!isWorld) data.points[i] = record.transformation * p;

@@ -8,8 +8,8 @@ constexpr Int32 ImageType = 1, PostEffectType = 111;
 constexpr Int32 ImageEntry = 1, PostEffectEntry = 12;  // kinds of multipass entries
 constexpr Int32 ColourProfileSetting = 28507, MultipassSetting = 5202, ProfileDataType = 200000266;
 
-Bool HasEntry(const RenderData* renderData, Int32 kind) {
-  const MultipassEntry* entry = renderData ? renderData->GetFirstMultipass() : nullptr;
+Bool HasEntry(RenderData const* renderData, Int32 kind) {
+  MultipassEntry const* entry = renderData ? renderData->GetFirstMultipass() : nullptr;
   for (; entry; entry = entry->GetNext()) {
     if (!entry->HasBits(NodeBit::Disabled) && entry->GetData().GetInt32(1000) == kind) return true;
   }
@@ -21,10 +21,10 @@ RenderBuffers::~RenderBuffers() {
   if (mMain) ContentOf(*mMain).mirror = nullptr;
 }
 
-Bool RenderBuffers::Create(BaseBitmap* target, const BaseContainer& settings, const RenderData* renderData) {
+Bool RenderBuffers::Create(BaseBitmap* target, BaseContainer const& settings, RenderData const* renderData) {
   if (!target->GetProfile()) {
-    const GeData& chosen = settings.GetData(ColourProfileSetting);
-    const auto* profile = static_cast<const ColorProfile*>(chosen.GetCustomData(ProfileDataType));
+    GeData const& chosen = settings.GetData(ColourProfileSetting);
+    auto const* profile = static_cast<ColorProfile const*>(chosen.GetCustomData(ProfileDataType));
     target->SetProfile(profile ? profile : ColorProfile::GetDefaultSRGB());
   }
   mMain = dynamic_cast<MultipassBitmap*>(target);
@@ -54,7 +54,7 @@ VPBuffer* RenderBuffers::Find(Int32 type, Int32 subId) const {
   return type == PostEffectType && mPostEffects ? mMain->FindLayer(type, subId) : nullptr;
 }
 
-Int32 RenderBuffers::AddPostEffect(const String& name, Bool visible) {
+Int32 RenderBuffers::AddPostEffect(String const& name, Bool visible) {
   const Int32 subId = ++mLastSubId;
   if (!mPostEffects || mMain->FindLayer(PostEffectType, subId)) return subId;
   if (MultipassBitmap* layer = mMain->AddLayer(nullptr, ColourMode::RgbFloat, !visible)) {
@@ -65,7 +65,7 @@ Int32 RenderBuffers::AddPostEffect(const String& name, Bool visible) {
   return subId;
 }
 
-void RenderBuffers::Fill(const Vector& colour) {
+void RenderBuffers::Fill(Vector const& colour) {
   const Int32 components = mMain->GetInfo(3), width = mMain->GetWidth();
   const Float32 pixel[] = {Float32(colour.x), Float32(colour.y), Float32(colour.z), 0};
   std::vector<Float32> row;

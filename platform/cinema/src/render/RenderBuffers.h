@@ -8,11 +8,11 @@ class RenderBuffers {
  public:
   ~RenderBuffers();
   // false: out of memory
-  Bool Create(BaseBitmap* target, const BaseContainer& settings, const RenderData* renderData);
+  Bool Create(BaseBitmap* target, BaseContainer const& settings, RenderData const* renderData);
 
   VPBuffer* Find(Int32 type, Int32 subId) const;  // null = none
-  Int32 AddPostEffect(const String& name, Bool visible);
-  void Fill(const Vector& colour);  // what the host itself shows without a renderer
+  Int32 AddPostEffect(String const& name, Bool visible);
+  void Fill(Vector const& colour);  // what the host itself shows without a renderer
   MultipassBitmap* GetMain() const { return mMain; }
 
  private:

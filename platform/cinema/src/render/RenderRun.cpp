@@ -22,22 +22,22 @@ constexpr Int32 Width = 5008, Height = 5009, FrameRange = 5016, FirstTime = 5017
 constexpr Int32 CurrentFrameOnly = 1;
 
 // Plug-in code may throw; the render then goes on with result 1. Run says when memory was missing.
-Int32 Guarded(const std::function<Int32()>& call) {
+Int32 Guarded(std::function<Int32()> const& call) {
   try {
     return call();
-  } catch (const std::bad_alloc&) { CountMemoryFailure(); } catch (const std::exception& failure) {
+  } catch (std::bad_alloc const&) { CountMemoryFailure(); } catch (std::exception const& failure) {
     GePrint(String("A video post failed: ") + failure.what());
   } catch (...) { GePrint("A video post failed"); }
   return RenderResult::Failed;
 }
 
-Bool IsEngine(const BaseVideoPost* post) { return (post->GetInfo() & PluginInfo::VideoPost::RenderEngine) != 0; }
+Bool IsEngine(BaseVideoPost const* post) { return (post->GetInfo() & PluginInfo::VideoPost::RenderEngine) != 0; }
 
 std::mutex gRunningLock;
 std::vector<std::shared_ptr<RenderState>> gRunning;  // oldest first
 
-Int32 PriorityOf(const BaseVideoPost* post) {
-  const NodeTypeInfo* type = FindNodeType(post->GetType());
+Int32 PriorityOf(BaseVideoPost const* post) {
+  NodeTypeInfo const* type = FindNodeType(post->GetType());
   return type ? type->priority : 0;
 }
 }
@@ -52,7 +52,7 @@ Int32 RenderRun::Run(RenderRequest request) {
   return result;
 }
 
-Int32 RenderRun::RunOnCopy(RenderRequest& request, const MemoryWatch& memory) {
+Int32 RenderRun::RunOnCopy(RenderRequest& request, MemoryWatch const& memory) {
   NodeCore::Owned copy;
   if (!Has(request.flags, RENDERFLAGS::NoDocumentClone) && !request.isPrivateCopy) {
     copy.reset(request.document->GetClone(COPYFLAGS::Document));
@@ -69,17 +69,17 @@ Int32 RenderRun::RunOnCopy(RenderRequest& request, const MemoryWatch& memory) {
   return run.mResult;
 }
 
-RenderRun::RenderRun(RenderRequest& request, const MemoryWatch& memory)
+RenderRun::RenderRun(RenderRequest& request, MemoryWatch const& memory)
     : mRequest(request),
       mMemory(memory),
       mDocument(request.document),
       mRenderData(request.document->GetActiveRenderData()),
       mSettings(request.settings),
       mRender(*this) {
-  const auto report = [this](Float progress) {
+  auto const report = [this](Float progress) {
     if (mRequest.hook) mRequest.hook(progress, mRequest.user);
   };
-  const auto end = [this](Int32 result) {
+  auto const end = [this](Int32 result) {
     mForcedResult = result;
     End(false);
   };
@@ -139,7 +139,7 @@ void RenderRun::Main() {
   if (mForcedResult != 0) mResult = mForcedResult;
 }
 
-void RenderRun::CompleteSettings(BaseContainer& settings, const BaseBitmap& bitmap, BaseDocument& document) {
+void RenderRun::CompleteSettings(BaseContainer& settings, BaseBitmap const& bitmap, BaseDocument& document) {
   settings.SetInt32(Width, bitmap.GetWidth());
   settings.SetInt32(Height, bitmap.GetHeight());
   CompleteTimes(settings, document);
@@ -167,7 +167,7 @@ void RenderRun::ChoosePosts() {
     if (post == engine || agreed) mPosts.push_back(post);
   }
   std::stable_sort(mPosts.begin(), mPosts.end(),
-                   [](const auto* a, const auto* b) { return PriorityOf(a) < PriorityOf(b); });
+                   [](auto const* a, auto const* b) { return PriorityOf(a) < PriorityOf(b); });
 }
 
 void RenderRun::Notify(Bool start) {
@@ -193,7 +193,7 @@ Int32 RenderRun::RenderSequence() {
   return RenderResult::Ok;
 }
 
-Int32 RenderRun::RenderFrame(const BaseTime& time, Int32 number) {
+Int32 RenderRun::RenderFrame(BaseTime const& time, Int32 number) {
   mDocument->SetTime(time);
   mCall.time = time;
   mCall.fps = mDocument->GetFps();
@@ -233,8 +233,8 @@ void RenderRun::PaintHostImage() {
   mBuffers.Fill(mDocument->GetDataInstance()->GetVector(2112, Vector(0.35, 0.38, 0.41)));
 }
 
-Int32 RenderRun::InPhase(Int32 phase, const std::function<Int32()>& inside) {
-  const auto orBreak = [this](Int32 result) {
+Int32 RenderRun::InPhase(Int32 phase, std::function<Int32()> const& inside) {
+  auto const orBreak = [this](Int32 result) {
     return result == RenderResult::Ok && TestBreak() ? RenderResult::UserBreak : result;
   };
   std::size_t opened = 0;

@@ -26,7 +26,7 @@ struct RenderRequest {
   NetRenderContext* net = nullptr;  // see VideoPostStruct
   Bool netServer = false;
   Bool isPrivateCopy = false;  // the document was made for this render, although its flags ask for a copy
-  std::function<void(const BaseTime&)> frameStarts;  // on the video-post thread
+  std::function<void(BaseTime const&)> frameStarts;  // on the video-post thread
 };
 
 // One render call. The object is the video-post thread: all render calls of video posts run on it, while the caller
@@ -35,32 +35,32 @@ class RenderRun final : public C4DThread {
  public:
   static Int32 Run(RenderRequest request);  // a RenderResult
   // The settings as they hold for one render: size of the picture, and one time when only one frame is rendered.
-  static void CompleteSettings(BaseContainer& settings, const BaseBitmap& bitmap, BaseDocument& document);
+  static void CompleteSettings(BaseContainer& settings, BaseBitmap const& bitmap, BaseDocument& document);
   static void CompleteTimes(BaseContainer& settings, BaseDocument& document);
   // What the newest one is doing, previews aside; empty: nothing renders.
   static String GetStatusText();
 
  private:
   friend class Render;
-  static Int32 RunOnCopy(RenderRequest& request, const MemoryWatch& memory);
-  RenderRun(RenderRequest& request, const MemoryWatch& memory);
+  static Int32 RunOnCopy(RenderRequest& request, MemoryWatch const& memory);
+  RenderRun(RenderRequest& request, MemoryWatch const& memory);
   ~RenderRun() override;
   void Main() override;
-  const char* GetThreadName() override { return "Video post"; }
+  char const* GetThreadName() override { return "Video post"; }
   Bool TestDBreak() override { return mRequest.thread && mRequest.thread->TestBreak(); }
 
   void ChoosePosts();
   void Notify(Bool start);
   Int32 RenderSequence();
-  Int32 RenderFrame(const BaseTime& time, Int32 number);
+  Int32 RenderFrame(BaseTime const& time, Int32 number);
   Int32 RenderPicture();
   void PaintHostImage();
   // Opens a phase, does what lies inside, closes it; the first result that is not 0 counts.
-  Int32 InPhase(Int32 phase, const std::function<Int32()>& inside);
+  Int32 InPhase(Int32 phase, std::function<Int32()> const& inside);
   Int32 CallPost(BaseVideoPost* post, Int32 phase, Bool open);
 
   RenderRequest& mRequest;
-  const MemoryWatch& mMemory;  // a picture that memory ran out for is not saved: it may lack something
+  MemoryWatch const& mMemory;  // a picture that memory ran out for is not saved: it may lack something
   BaseDocument* mDocument;
   RenderData* mRenderData;
   BaseContainer mSettings;

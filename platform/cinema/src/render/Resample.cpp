@@ -46,7 +46,7 @@ std::vector<Taps> MakeTaps(ResampleFilter filter, Int32 sourceSize, Int32 target
 }
 }
 
-void Resample(const BaseBitmap& source, PixelRect from, BaseBitmap& target, PixelRect to, ResampleFilter filter,
+void Resample(BaseBitmap const& source, PixelRect from, BaseBitmap& target, PixelRect to, ResampleFilter filter,
               Float32 intensity) {
   if (from.x < 0 || from.y < 0 || from.IsEmpty() || to.IsEmpty()) return;
   if (from.width > source.GetWidth() - from.x || from.height > source.GetHeight() - from.y) return;
@@ -59,8 +59,8 @@ void Resample(const BaseBitmap& source, PixelRect from, BaseBitmap& target, Pixe
   for (Int32 y = 0; y < from.height; y++) {
     source.ReadRow(from.x, from.y + y, from.width, line.data());
     Float32* out = &narrowed[y * rowSize];
-    for (const Taps& tap : columns) {
-      const Float32* in = &line[std::size_t(tap.first) * 4];
+    for (Taps const& tap : columns) {
+      Float32 const* in = &line[std::size_t(tap.first) * 4];
       for (Float32 weight : tap.weights) {
         for (Int32 k = 0; k < 4; k++) out[k] += weight * *in++;
       }
@@ -73,7 +73,7 @@ void Resample(const BaseBitmap& source, PixelRect from, BaseBitmap& target, Pixe
   for (Int32 y = 0; y < to.height; y++) {
     std::fill(mixed.begin(), mixed.end(), 0.0f);
     for (std::size_t i = 0; i < rows[y].weights.size(); i++) {
-      const Float32* in = &narrowed[(rows[y].first + i) * rowSize];
+      Float32 const* in = &narrowed[(rows[y].first + i) * rowSize];
       for (std::size_t k = 0; k < rowSize; k++) mixed[k] += rows[y].weights[i] * in[k];
     }
     for (std::size_t k = 0; k < rowSize; k += 4) {

@@ -10,5 +10,5 @@ enum class ResampleFilter { Nearest, Linear, Cubic };
 
 // Scales a part of one bitmap into a part of another, alpha included; colours are multiplied by `intensity`. Both
 // rectangles are cut where they leave their bitmap. When shrinking, every source pixel counts.
-void Resample(const BaseBitmap& source, PixelRect from, BaseBitmap& target, PixelRect to, ResampleFilter filter,
+void Resample(BaseBitmap const& source, PixelRect from, BaseBitmap& target, PixelRect to, ResampleFilter filter,
               Float32 intensity);

@@ -12,7 +12,7 @@
 // the render, whose functions and picture are then gone.
 class RenderState {
  public:
-  RenderState(std::function<void(Float)> report, std::function<void(Int32)> end, const BaseThread* videoPostThread,
+  RenderState(std::function<void(Float)> report, std::function<void(Int32)> end, BaseThread const* videoPostThread,
               BaseBitmap* picture)
       : mReport(std::move(report)), mEnd(std::move(end)), mThread(videoPostThread), mPicture(picture) {}
 
@@ -25,7 +25,7 @@ class RenderState {
     change(mStatus);
   }
   // The picture keeps the last text, for its viewer.
-  void SetText(const String& text) {
+  void SetText(String const& text) {
     std::lock_guard lock(mMutex);
     mStatus.text = text;
     if (mPicture) mPicture->SetData(PictureLabel::ProgressText, text);
@@ -49,7 +49,7 @@ class RenderState {
   RenderStatus mStatus{};
   std::function<void(Float)> mReport;
   std::function<void(Int32)> mEnd;
-  const BaseThread* mThread;
+  BaseThread const* mThread;
   BaseBitmap* mPicture;
 };
 
@@ -63,4 +63,4 @@ struct SceneShare {
   std::shared_ptr<RenderState> render;
 };
 
-void RememberSceneBounds(const SceneShare& share);  // for GetSceneBounds without volume data
+void RememberSceneBounds(SceneShare const& share);  // for GetSceneBounds without volume data

@@ -3,7 +3,7 @@
 #include "cinema/Vector.h"
 
 // How much each corner of the triangle counts at a point of its plane; false for a triangle without area.
-inline Bool GetTriangleWeights(const Vector& a, const Vector& b, const Vector& c, const Vector& point,
+inline Bool GetTriangleWeights(Vector const& a, Vector const& b, Vector const& c, Vector const& point,
                                Vector& weights) {
   const Vector normal = Cross(b - a, c - a);
   const Float area = normal.GetSquaredLength();

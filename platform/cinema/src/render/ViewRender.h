@@ -28,7 +28,7 @@ class ViewRender final : public C4DThread {
  private:
   ViewRender() = default;
   void Main() override;
-  const char* GetThreadName() override { return "Render to view"; }
+  char const* GetThreadName() override { return "Render to view"; }
   void Finish(Int32 run);
   void RepeatRegion();
   void Show();

@@ -89,7 +89,7 @@ GlProgramFactory::~GlProgramFactory() {
   if (mProgram->name && GlContext::Use()) glDeleteProgram(mProgram->name);
 }
 
-void* GlProgramFactory::_IncreaseBufferSize(GlGetIdentity* identity, Int32 size, Int32, const char*) {
+void* GlProgramFactory::_IncreaseBufferSize(GlGetIdentity* identity, Int32 size, Int32, char const*) {
   std::vector<UChar>& bytes = identity->identity->bytes;
   bytes.resize(bytes.size() + std::max(size, 0));
   return bytes.data() + bytes.size() - std::max(size, 0);
@@ -97,21 +97,21 @@ void* GlProgramFactory::_IncreaseBufferSize(GlGetIdentity* identity, Int32 size,
 
 void* GlProgramFactory::GetDescriptionData(Int32 objectIndex, Int32 dataIndex, void* (*alloc)(), void (*release)(void*),
                                            Bool (*)(GlReadDescriptionData*, void*),
-                                           Bool (*)(GlWriteDescriptionData*, const void*)) {
+                                           Bool (*)(GlWriteDescriptionData*, void const*)) {
   auto const [place, isNew] =
       mProgram->descriptions.try_emplace({objectIndex, dataIndex}, Program::Description{nullptr, release});
   if (isNew) place->second.data = alloc();
   return place->second.data;
 }
 
-String GlProgramFactory::AddUniformParameter(GlProgramType, GlUniformParamType type, const char* name) {
+String GlProgramFactory::AddUniformParameter(GlProgramType, GlUniformParamType type, char const* name) {
   String const assigned = "u" + IntToString(mProgram->uniforms.size() + 1) + "_" + String(name);
   mProgram->uniforms.push_back({type, assigned});
   mProgram->record.uniforms.push_back(assigned);
   return assigned;
 }
 
-Int64 GlProgramFactory::GetParameterHandle(GlProgramType, const char* assignedName) {
+Int64 GlProgramFactory::GetParameterHandle(GlProgramType, char const* assignedName) {
   std::vector<Program::Uniform> const& uniforms = mProgram->uniforms;
   for (std::size_t i = 0; i < uniforms.size(); ++i)
     if (uniforms[i].name == String(assignedName)) return Int64(i) + 1;
@@ -120,7 +120,7 @@ Int64 GlProgramFactory::GetParameterHandle(GlProgramType, const char* assignedNa
 
 void GlProgramFactory::AddErrorHandler(GlErrorHandler handler) { mProgram->errorHandlers.push_back(handler); }
 void GlProgramFactory::StartLightLoop() { mProgram->isInLightLoop = true; }
-void GlProgramFactory::AddLine(GlProgramType program, const String& text) {
+void GlProgramFactory::AddLine(GlProgramType program, String const& text) {
   Program::Text& part = program == GlProgramType::Vertex ? mProgram->vertex : mProgram->fragment;
   (mProgram->isInLightLoop && program == GlProgramType::Fragment ? part.lightLines : part.lines) += text + "\n";
   mProgram->record.lines.push_back(text);
@@ -129,7 +129,7 @@ void GlProgramFactory::AddLine(GlProgramType program, const String& text) {
 void GlProgramFactory::SetParameterReal(Int64 handle, Float32 value) {
   if (mProgram->Find(handle)) mProgram->record.values[handle] = GeData(Float(value));
 }
-void GlProgramFactory::SetParameterReal4(Int64 handle, const Float32* values) {
+void GlProgramFactory::SetParameterReal4(Int64 handle, Float32 const* values) {
   if (!mProgram->Find(handle)) return;
   BaseContainer parts;
   for (Int32 i = 0; i < 4; ++i) parts.SetFloat(i, values[i]);
@@ -138,7 +138,7 @@ void GlProgramFactory::SetParameterReal4(Int64 handle, const Float32* values) {
 void GlProgramFactory::SetParameterUint(Int64 handle, UInt32 value) {
   if (mProgram->Find(handle)) mProgram->record.values[handle] = GeData(Int32(value));
 }
-void GlProgramFactory::SetParameterTexture2D(Int64 handle, const BaseBitmap* bitmap, Int32, DRAW_ALPHA, void*) {
+void GlProgramFactory::SetParameterTexture2D(Int64 handle, BaseBitmap const* bitmap, Int32, DRAW_ALPHA, void*) {
   Program::Uniform* const uniform = mProgram->Find(handle);
   if (!uniform) return;
   mProgram->record.values[handle] = GeData(bitmap ? bitmap->GetWidth() : 0);
@@ -155,7 +155,7 @@ Bool GlProgramFactory::ReadParameter(GlReadDescriptionData* data, Int64& value) 
   return true;
 }
 
-const GlRecord& GlProgramFactory::GetRecord() const { return mProgram->record; }
+GlRecord const& GlProgramFactory::GetRecord() const { return mProgram->record; }
 Bool GlProgramFactory::IsReady() {
   if (!mProgram->isBuilt && GlContext::Use()) mProgram->Build();
   return mProgram->name != 0;

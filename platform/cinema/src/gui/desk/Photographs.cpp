@@ -48,7 +48,7 @@ void Settle() {
 
 }
 
-Int32 PictureEveryWindow(const Filename& folder) {
+Int32 PictureEveryWindow(Filename const& folder) {
   // Nobody answers, and modal windows are closed as soon as their picture is there.
   HostScript& script = HostScript::Get();
   for (Ask const kind : {Ask::Message, Ask::Question, Ask::Rename, Ask::Color, Ask::File, Ask::Popup})

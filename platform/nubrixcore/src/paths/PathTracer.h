@@ -1,0 +1,193 @@
+#pragma once
+
+#include <optional>
+
+#include "nubrixcore/src/materials/ShadeContext.h"
+#include "nubrixcore/src/paths/Guide.h"
+#include "nubrixcore/src/paths/Integrator.h"
+#include "nubrixcore/src/paths/LightShares.h"
+#include "tintora/MapMath.h"
+
+namespace Kestal::Nubrix {
+
+// What all paths of a render share.
+struct Integrator::State {
+  FrozenScene const& scene;
+  ElementPlan elements;
+  Lights lights;
+  MediumStack cameraMedia;           // the camera's surroundings
+  float clampDirect, clampIndirect;  // radiance, infinite when off
+  Guide guide;
+  bool branches;      // the first surfaces may send several rays on: a pixel's samples see the same
+  int roughWays = 1;  // how many the first rough one sends on, as learnt
+  float white;        // the brightest luminance that the screen can show
+  std::atomic<bool> const& isStopped;
+
+  State(FrozenScene const&, ArrayView<RenderElementData const>, Scheduler&, std::atomic<bool> const& isStopped);
+};
+
+// What a path tells those that come after it.
+struct PathNotes {
+  std::vector<Guide::Lesson>& lessons;  // its own are added
+  float light = 0, lightBefore = 0;     // luminance of all that it found, and when it left its first rough surface
+  int rays = 0, raysBefore = 0;         // the same for rays
+  float savedByGuide = 0;               // how much more noise there would have been without
+};
+
+class CutOutHoles;
+
+// Follows one camera sample through the scene. At every surface it gathers the light of lamps, then goes on in one
+// direction: step() and leaveSurface() show all that happens, in its order. What changes on the way is in the Path. A
+// value on the worker's stack.
+class PathTracer {
+ public:
+  PathTracer(Integrator::State const&, CameraSample const&, Sampler&, SampleResult&);
+  void run();
+  void take(PathNotes& notes) { mNotes = &notes; }  // before run()
+
+ private:
+  struct Surface;
+
+  // A place of the path as maps and light shaders see it, with the answers that only the path has.
+  class ShaderView final : private IPathServices {
+   public:
+    template<class Place>  // a hit, or the type of what the ray has met instead
+    ShaderView(PathTracer& tracer, Path const& path, Ray const& ray, Place const& place,
+               Surface const* surface = nullptr)
+        : context(tracer.mScene, tracer.mCamera, ray, place, path.type, path.depth, tracer.mSampler),
+          mTracer(tracer),
+          mPath(path),
+          mSurface(surface) {
+      context.setServices(this);
+    }
+    ShadeContext context;
+    Vertex const* vertex = nullptr;        // while light shaders run
+    bool ignoresShadows = false;           // they ask for the light without other objects
+    mutable bool isShadowInGlass = false;  // the last one sent its shadow ray through the vertex's glass from inside
+
+   private:
+    BsdfComponents forwardBsdfCos(Dir const& towardsLight) const override;
+    Float4 getShadowTransmission(Pos const& from, Pos const& to, float time, bool castersOnly) const override;
+    float getRefractionIor() const override;
+
+    PathTracer& mTracer;
+    Path const& mPath;
+    Surface const* mSurface;
+  };
+
+  // A surface that the path has met.
+  struct Surface {
+    Surface(PathTracer&, Path const&, Hit const&, CompiledMaterial const&);
+    ShaderView* getView() { return view ? &*view : nullptr; }
+    Hit const& hit;
+    CompiledMaterial const& material;
+    MaterialPoint point;
+    MapCache cache;
+    std::optional<ShaderView> view;  // only maps and light shaders need it; many materials have neither
+  };
+
+  static constexpr float FAR = 1e10f;  // stands for no end where lengths are multiplied
+  static bool isBlack(Rgb const& light) { return !(MapMath::largest(light) > 0); }
+
+  // ---- The path (PathTracer.cpp). Each answers whether it goes on. ----
+  void follow(Path& path) {
+    while (step(path)) {}
+  }
+  bool step(Path&);
+  bool leaveSurface(Path&, Surface const&, Vertex const&, Pos const& numbers);
+  // Their steps, which nobody else takes
+  inline bool findSurface(Path const&, CutOutHoles&, Hit&);
+  inline Vertex readLobes(Path const&, Surface const&, Bsdf&) const;
+  inline bool isLastDirection(Path const&, BsdfSample const&) const;
+
+  // ---- Surfaces (Surfaces.cpp) ----
+  void chooseColor(Path&, MaterialPoint&);
+  bool passThrough(Path&, Surface const&);
+  bool passLastGlass(Path&, Surface const&) const;
+  bool goStraightOn(Path&, Surface const&) const;
+  static void crossSurface(Path&, Surface const&, Dir const& direction);
+  bool survives(Path&);
+
+  // ---- What the picture shows of a surface beside its light (FirstSight.cpp) ----
+  void showFlat(Path&, Surface const&, Bsdf const&);
+  void describeForDenoiser(Path&, Surface const&, Bsdf const&);
+  void showSurface(Path&, Surface const&, Bsdf const&, BsdfSample const&);
+  void captureSurface(Path&, Surface const&, Bsdf const&);
+  static void noteFirstShares(Path&, Bsdf const&, BsdfSample const&);
+
+  // ---- Light that the ray itself meets (MetLight.cpp) ----
+  void addEmission(Path&, Surface const&, float opacity);
+  void addBackground(Path&);
+  void addHaze(Path&, Hit const&);
+  void noteBlockedSky(Path&, CompiledMaterial const&);
+  void findBackground(Path const&, BackgroundHits&) const;
+  void addMetLight(Path&, LightHit const&, Rgb const& radiance, float weight);
+  void add(Path const&, Rgb light, LightGroups, Rgb& part, bool isIndirect);
+
+  // ---- Light that samples find (SampledLight.cpp) ----
+  void gatherLight(Path&, Vertex const&, ShaderView*);
+  void gatherLamps(Path&, Vertex const&);
+  void gatherLightShaders(Path&, Vertex const&, ShaderView&);
+  // How often a place asks for lamps. Half of four samples are even on each of two lamps; a part for each of more lamps
+  // would see a corner of it only.
+  int getLightSamples(Path const& path) const {
+    if (path.roughDepth > 0) return 1;
+    return std::max(mSettings.lightSamples, 1) * (mState.branches && mState.lights.hasTwoLamps() ? 2 : 1);
+  }
+  void addByComponent(Path&, BsdfValue const&, Rgb const& scale, LightGroups);
+
+  // ---- Shadow rays (ShadowRays.cpp) ----
+  struct Passage {
+    Rgb transmission;
+    Rgb bent;  // the part of it that comes through solid glass, where the path cannot go the same way
+    bool isThroughGlass = false;
+  };
+  Passage getPassage(Path const&, Pos const& origin, Dir const& direction, float distance);
+  // From a vertex to a lamp, whose distance is infinite or measured from the vertex itself.
+  Passage getPassageToLamp(Path const&, Vertex const&, Dir const& direction, float distance);
+
+  // ---- Several ways on from one surface, and glances beside them (Branches.cpp) ----
+  void planWays(Path const&, Bsdf&, Vertex&) const;  // before the first question to the Bsdf
+  bool leave(Path&, Surface const&, Vertex const&);
+  bool leaveRough(Path&, Surface const&, Vertex const&);
+  bool leaveGlass(Path&, Surface const&, Vertex const&);
+  void glance(Path&, Surface const&, Vertex const&, Pos const& numbers);
+  void followBranch(Path&, Path& branch, Surface const&, Vertex const&, Pos const& numbers);
+
+  // ---- Inside of things (InsideOfThings.cpp) ----
+  bool passMedium(Path&, float distance);
+  // Light that has turned aside often enough goes straight on, as if its medium only absorbed.
+  bool mayScatter(Path const& path) const { return path.volumeDepth < mSettings.maxVolumeDepth; }
+  void scatterInMedium(Path&, MediumValues const&, float distance);
+  bool leaveSubsurface(Path&, Surface const&, BsdfSample const&);
+
+  // ---- Shadow catchers (ShadowCatching.cpp). The first answers whether the path goes on, or nothing when the
+  // surface is shaded as any other. ----
+  Optional<bool> shadeCatcher(Path&, Surface&, Vertex const&);
+  void showCaught(Path&);
+  Rgb getShadow(Path const&, Vertex const&, ShaderView*);
+  Rgb gatherFromShaders(Vertex const&, ShaderView&) const;
+  Rgb getBackdrop(Path const&, MaterialPoint const&, ShadowCatcher const&) const;
+  template<class Look> Rgb lookAround(Path const&, Ray const&, RayType, Look) const;
+
+  // ---- Notes for the paths that follow (Learning.cpp) ----
+  void beginLesson(Path const&, Surface const&, Dir const& direction);
+  void finishNotes();
+
+  Integrator::State const& mState;
+  FrozenScene const& mScene;
+  RenderSettings const& mSettings;
+  LightShares const mShares;
+  CameraSample const& mCamera;
+  Sampler& mSampler;
+  SampleResult& mResult;
+  bool const mBranches;  // near the camera; not for the first picture, which somebody waits for
+  PathNotes* mNotes = nullptr;
+  struct OpenLesson {
+    Guide::Lesson lesson;
+    float frequency, throughput, lightBefore;
+  };
+  std::vector<OpenLesson> mOpenLessons;  // of this path
+};
+
+}

@@ -1,0 +1,105 @@
+// Shadow rays: how much of a lamp's light arrives.
+#include "nubrixcore/src/materials/CutOuts.h"
+#include "nubrixcore/src/media/MediumWalk.h"
+#include "nubrixcore/src/paths/PathTracer.h"
+
+namespace Kestal::Nubrix {
+namespace {
+
+Rgb const WHITE(1, 1, 1);
+
+}
+
+PathTracer::Passage PathTracer::getPassageToLamp(Path const& path, Vertex const& vertex, Dir const& direction,
+                                                 float distance) {
+  Pos origin = vertex.getOrigin(direction);
+  if (vertex.hit && vertex.bsdf) {
+    // Light that reaches the round surface would not leave its flat polygon.
+    Dir const &flat = vertex.bsdf->getGeometryNormal(), &round = vertex.bsdf->getHorizon();
+    if (dot(direction, flat) <= 0 && dot(direction, round) > 0)
+      origin = vertex.position + vectorCast<Pos>(mScene.geometry.getBulge(*vertex.hit) + flat * vertex.hit->epsilon);
+  }
+  if (!(distance < FAR)) return getPassage(path, origin, direction, distance);
+
+  // The ray starts above the surface: it aims anew, or else it would pass a close lamp by or end in it.
+  Pos const lamp = vertex.position + vectorCast<Pos>(direction) * distance;
+  Dir const way = vectorCast<Dir>(lamp - origin);
+  return getPassage(path, origin, toUnit(way), getLength(way));
+}
+
+// Ends a little before the distance, where the lamp is.
+PathTracer::Passage PathTracer::getPassage(Path const& path, Pos const& origin, Dir const& direction, float distance) {
+  Ray ray{origin, 0, direction, Ray::infinity, path.ray.time};
+  if (distance < FAR) {
+    float const extent = std::abs(origin.x) + std::abs(origin.y) + std::abs(origin.z) + distance;
+    ray.maxDistance = distance - std::max(distance * 2e-4f, extent * Hit::ROUNDING);
+  }
+  ++mResult.rays;
+  CutOutShadow leaves(mScene, mCamera, ray, RayType::normal, path.depth + 1, mSampler);
+  Geometry::Obstacle const obstacle = mScene.geometry.findObstacle(ray, leaves);
+  if (obstacle == Geometry::Obstacle::Opaque) return {};
+  Passage passage{WHITE * leaves.getTransmission()};
+  bool const meetsTransparent = obstacle == Geometry::Obstacle::Transparent;
+  bool hasMedia = !path.media.isEmpty();
+  if (!hasMedia && !meetsTransparent) return passage;
+  MediumStack media;
+  if (hasMedia) media = path.media;
+  float start = 0;
+  auto attenuate = [&](float end) {
+    MediumVisitor const visitor{mScene,
+                                mCamera,
+                                RayType::normal,
+                                path.depth + 1,
+                                mSampler,
+                                path.roughDepth + path.volumeDepth > 0,
+                                !mayScatter(path),
+                                mState.isStopped};
+    if (hasMedia && !media.isEmpty()) {
+      Rgb const passed = MediumWalk(visitor, media, ray, start, std::min(end, FAR) - start).getTransmittance();
+      passage.transmission = passage.transmission * passed;
+      passage.bent = passage.bent * passed;
+    }
+    start = end;
+  };
+
+  // The rest lets light pass by its opacity or as straight glass.
+  Hit hit;
+  for (int i = leaves.getCount(); meetsTransparent && i <= mSettings.maxTransparencyDepth; ++i) {
+    if (i == mSettings.maxTransparencyDepth) return {};
+    ++mResult.rays;
+    if (!mScene.geometry.trace(ray, hit, RayMask::Transparent)) break;
+    ray.minDistance = hit.distance + hit.epsilon;
+    CompiledMaterial const* material =
+        mScene.instances[hit.instance].getMaterial(hit.material).forRay[int(RayType::normal)];
+    if (!material) continue;
+    if (material->blocksLight) return {};
+    MaterialPoint point{hit, -direction, hit.backside ? -hit.normal : hit.normal, RayType::normal};
+    MapCache cache;
+    alignas(ShadeContext) unsigned char room[sizeof(ShadeContext)];
+    if (material->usesMaps) {
+      point.context = new (room) ShadeContext(mScene, mCamera, ray, hit, RayType::normal, path.depth + 1, mSampler);
+      point.cache = &cache;
+    }
+    float opacity = material->isOpaque ? 1 : material->getOpacity(point);
+    Rgb glass = material->hasStraightGlass ? material->getGlassTransmission(point) * opacity : Rgb();
+    passage.isThroughGlass |= !isBlack(glass);
+    if (material->medium) {
+      attenuate(hit.distance);
+      if (hit.backside) {
+        media.leave(hit.instance);
+      } else if (!media.contains(hit.instance)) {
+        media.enter(hit.instance, *material->medium, point);
+        hasMedia = true;
+      }
+    }
+    Rgb const passed = glass + WHITE * (1 - opacity);
+    bool const isBent = material->hasSolidGlass && !hit.backside;
+    passage.bent = passage.bent * passed + (isBent ? (passage.transmission - passage.bent) * glass : Rgb());
+    passage.transmission = passage.transmission * passed;
+    if (isBlack(passage.transmission)) return {};
+  }
+  attenuate(distance);
+  return passage;
+}
+
+}
