@@ -18,6 +18,7 @@ inline Dir toUnit(Dir const& direction) {
 // One query of the frozen scene, in world space.
 struct Ray {
   static constexpr float infinity = std::numeric_limits<float>::infinity();
+  static constexpr float farAway = 1e10f;  // stands for no end where lengths are multiplied
   Pos origin;
   float minDistance = 0;
   Dir direction;  // unit length

@@ -15,15 +15,15 @@ Rgb const WHITE(1, 1, 1);
 bool PathTracer::passMedium(Path& path, float distance) {
   // Free way by one colour's extinction, weighed over all three.
   bool const scatters =
-      path.purpose == Purpose::Picture && mayScatter(path) && path.media.canScatter(mSettings.legacyMedia);
+      path.purpose == Purpose::Picture && path.mayScatter(mSettings) && path.media.canScatter(mSettings.legacyMedia);
   Rgb const weights = path.throughput * (1 / (path.throughput.r + path.throughput.g + path.throughput.b));
   float const place = scatters ? mSampler.next() : 0;
   auto choose = [&](Rgb const& c) { return place < weights.r ? c.r : place < weights.r + weights.g ? c.g : c.b; };
   auto getChance = [&](Rgb const& c) { return scatters ? c.r * weights.r + c.g * weights.g + c.b * weights.b : 1; };
   float depth = scatters ? -std::log(1 - mSampler.next()) : Ray::infinity;  // optical, until the light turns aside
 
-  MediumVisitor const visitor{mScene,   mCamera,  path.type,         path.depth,
-                              mSampler, scatters, !mayScatter(path), mState.isStopped};
+  MediumVisitor const visitor{
+      mScene, mCamera, path.type, path.depth, mSampler, scatters, !path.mayScatter(mSettings), mState.isStopped};
   MediumWalk walk(visitor, path.media, path.ray, path.ray.minDistance, distance);
   Rgb passed = WHITE;
   while (!MediumWalk::isAllSwallowed(passed) && walk.next()) {
@@ -61,7 +61,7 @@ void PathTracer::scatterInMedium(Path& path, MediumValues const& medium, float d
   if (!mScene.lightShaders.empty()) {
     Ray ray = path.ray;
     ray.maxDistance = path.ray.minDistance + distance;
-    ShaderView view(*this, path, ray, HitType::PointInVolume);
+    ShaderView view(mShadowRays, path, ray, HitType::PointInVolume);
     gatherLightShaders(path, vertex, view);
   }
   BsdfSample next;
@@ -135,7 +135,7 @@ bool PathTracer::leaveSubsurface(Path& path, Surface const& surface, BsdfSample 
   Vertex vertex{exit.position, mScene.instances[exit.instance].source, &exit, &bsdf};
   gatherLamps(path, vertex);
   if (!mScene.lightShaders.empty()) {
-    ShaderView view(*this, path, path.ray, exit, &surface);
+    ShaderView view(mShadowRays, path, path.ray, exit, &surface);
     gatherLightShaders(path, vertex, view);
   }
   BsdfSample next = bsdf.sample(0, mSampler.next2());

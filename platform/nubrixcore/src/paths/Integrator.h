@@ -38,7 +38,7 @@ class Integrator : public Noncopyable {
   // so many passes take. Later samples are less noisy. Nobody may sample meanwhile. Called again, it begins anew, but
   // only for more paths than before. Answers how many rays it took.
   int64_t learn(int64_t passes, Scheduler&, std::atomic<bool> const& cancelled);
-  struct State;  // PathTracer.h
+  struct State;  // IntegratorState.h
 
  private:
   AutoPtr<State> mState;

@@ -46,6 +46,14 @@ void PathTracer::findBackground(Path const& path, BackgroundHits& lights) const 
                               lights);
 }
 
+Rgb PathTracer::getBackground(Path const& path) const {
+  BackgroundHits lights;
+  findBackground(path, lights);
+  Rgb sum;
+  for (LightHit const& light : lights) sum = sum + light.radiance;
+  return sum;
+}
+
 // The ray from the first surface has met something, and the sky is behind it.
 void PathTracer::noteBlockedSky(Path& path, CompiledMaterial const& material) {
   if (path.depth != 1 || path.from.density == 0 || path.startsInMedium || path.purpose == Purpose::Glance) return;
@@ -55,7 +63,8 @@ void PathTracer::noteBlockedSky(Path& path, CompiledMaterial const& material) {
   for (LightHit const& light : lights) hidden = hidden + light.radiance * mShares.getPartOfRay(path, light);
   if (isBlack(hidden)) return;
   Rgb passed;
-  if (material.hasStraightGlass) passed = getPassage(path, path.ray.origin, path.ray.direction, FAR).transmission;
+  if (material.hasStraightGlass)
+    passed = mShadowRays.along(path, path.ray.origin, path.ray.direction, Ray::farAway).transmission;
   path.parts.blocked = path.parts.blocked + path.throughput * hidden * (Rgb(1, 1, 1) - passed);
 }
 

@@ -2,10 +2,13 @@
 
 #include "nubrixcore/src/media/Volumes.h"
 #include "nubrixcore/src/paths/ElementPlan.h"
+#include "tintora/MapMath.h"
 
 namespace Kestal::Nubrix {
 
 class ShadowCatcher;
+
+inline bool isBlack(Rgb const& light) { return !(MapMath::largest(light) > 0); }
 
 // What a ray is sent for.
 enum class Purpose : uint8_t {
@@ -107,6 +110,8 @@ struct Path {
   bool startsInMedium = false;
   Optional<CaughtView> caught;
 
+  // Light that has turned aside often enough goes straight on, as if its medium only absorbed.
+  bool mayScatter(RenderSettings const& settings) const { return volumeDepth < settings.maxVolumeDepth; }
   void seekOnlyLight() {
     if (purpose == Purpose::Picture) purpose = Purpose::LastRay;
   }

@@ -13,6 +13,7 @@ PathTracer::PathTracer(Integrator::State const& state, CameraSample const& camer
       mCamera(camera),
       mSampler(sampler),
       mResult(result),
+      mShadowRays(state, camera, sampler, result.rays),
       mBranches(state.branches && sampler.getIndex() > 0) {}
 
 void PathTracer::run() {
@@ -39,7 +40,7 @@ bool PathTracer::step(Path& path) {
   Hit hit;
   CutOutHoles holes(mScene, mCamera, path.ray, path.type, path.depth, mSampler);
   bool const isHit = findSurface(path, holes, hit);
-  if (!path.media.isEmpty() && !passMedium(path, isHit ? hit.distance - path.ray.minDistance : FAR)) {
+  if (!path.media.isEmpty() && !passMedium(path, isHit ? hit.distance - path.ray.minDistance : Ray::farAway)) {
     path.sight.cover();
     return !isBlack(path.throughput);
   }
@@ -61,7 +62,7 @@ bool PathTracer::step(Path& path) {
   if (!material) return path.goStraightOn(hit, mSettings.maxTransparencyDepth);
 
   // The surface as this ray sees it
-  Surface surface(*this, path, hit, *material);
+  Surface surface(mShadowRays, path, hit, *material);
   if (material->splitsLight) chooseColor(path, surface.point);
   surface.point.passesStraight = mShares.goesStraight(path, *material, hit.backside);
 

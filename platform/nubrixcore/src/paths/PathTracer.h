@@ -1,30 +1,9 @@
 #pragma once
 
-#include <optional>
-
-#include "nubrixcore/src/materials/ShadeContext.h"
-#include "nubrixcore/src/paths/Guide.h"
-#include "nubrixcore/src/paths/Integrator.h"
 #include "nubrixcore/src/paths/LightShares.h"
-#include "tintora/MapMath.h"
+#include "nubrixcore/src/paths/Surface.h"
 
 namespace Kestal::Nubrix {
-
-// What all paths of a render share.
-struct Integrator::State {
-  FrozenScene const& scene;
-  ElementPlan elements;
-  Lights lights;
-  MediumStack cameraMedia;           // the camera's surroundings
-  float clampDirect, clampIndirect;  // radiance, infinite when off
-  Guide guide;
-  bool branches;      // the first surfaces may send several rays on: a pixel's samples see the same
-  int roughWays = 1;  // how many the first rough one sends on, as learnt
-  float white;        // the brightest luminance that the screen can show
-  std::atomic<bool> const& isStopped;
-
-  State(FrozenScene const&, ArrayView<RenderElementData const>, Scheduler&, std::atomic<bool> const& isStopped);
-};
 
 // What a path tells those that come after it.
 struct PathNotes {
@@ -46,49 +25,6 @@ class PathTracer {
   void take(PathNotes& notes) { mNotes = &notes; }  // before run()
 
  private:
-  struct Surface;
-
-  // A place of the path as maps and light shaders see it, with the answers that only the path has.
-  class ShaderView final : private IPathServices {
-   public:
-    template<class Place>  // a hit, or the type of what the ray has met instead
-    ShaderView(PathTracer& tracer, Path const& path, Ray const& ray, Place const& place,
-               Surface const* surface = nullptr)
-        : context(tracer.mScene, tracer.mCamera, ray, place, path.type, path.depth, tracer.mSampler),
-          mTracer(tracer),
-          mPath(path),
-          mSurface(surface) {
-      context.setServices(this);
-    }
-    ShadeContext context;
-    Vertex const* vertex = nullptr;        // while light shaders run
-    bool ignoresShadows = false;           // they ask for the light without other objects
-    mutable bool isShadowInGlass = false;  // the last one sent its shadow ray through the vertex's glass from inside
-
-   private:
-    BsdfComponents forwardBsdfCos(Dir const& towardsLight) const override;
-    Float4 getShadowTransmission(Pos const& from, Pos const& to, float time, bool castersOnly) const override;
-    float getRefractionIor() const override;
-
-    PathTracer& mTracer;
-    Path const& mPath;
-    Surface const* mSurface;
-  };
-
-  // A surface that the path has met.
-  struct Surface {
-    Surface(PathTracer&, Path const&, Hit const&, CompiledMaterial const&);
-    ShaderView* getView() { return view ? &*view : nullptr; }
-    Hit const& hit;
-    CompiledMaterial const& material;
-    MaterialPoint point;
-    MapCache cache;
-    std::optional<ShaderView> view;  // only maps and light shaders need it; many materials have neither
-  };
-
-  static constexpr float FAR = 1e10f;  // stands for no end where lengths are multiplied
-  static bool isBlack(Rgb const& light) { return !(MapMath::largest(light) > 0); }
-
   // ---- The path (PathTracer.cpp). Each answers whether it goes on. ----
   void follow(Path& path) {
     while (step(path)) {}
@@ -100,7 +36,7 @@ class PathTracer {
   inline Vertex readLobes(Path const&, Surface const&, Bsdf&) const;
   inline bool isLastDirection(Path const&, BsdfSample const&) const;
 
-  // ---- Surfaces (Surfaces.cpp) ----
+  // ---- Surfaces (PassingSurfaces.cpp) ----
   void chooseColor(Path&, MaterialPoint&);
   bool passThrough(Path&, Surface const&);
   bool passLastGlass(Path&, Surface const&) const;
@@ -121,6 +57,7 @@ class PathTracer {
   void addHaze(Path&, Hit const&);
   void noteBlockedSky(Path&, CompiledMaterial const&);
   void findBackground(Path const&, BackgroundHits&) const;
+  Rgb getBackground(Path const&) const;
   void addMetLight(Path&, LightHit const&, Rgb const& radiance, float weight);
   void add(Path const&, Rgb light, LightGroups, Rgb& part, bool isIndirect);
 
@@ -136,16 +73,6 @@ class PathTracer {
   }
   void addByComponent(Path&, BsdfValue const&, Rgb const& scale, LightGroups);
 
-  // ---- Shadow rays (ShadowRays.cpp) ----
-  struct Passage {
-    Rgb transmission;
-    Rgb bent;  // the part of it that comes through solid glass, where the path cannot go the same way
-    bool isThroughGlass = false;
-  };
-  Passage getPassage(Path const&, Pos const& origin, Dir const& direction, float distance);
-  // From a vertex to a lamp, whose distance is infinite or measured from the vertex itself.
-  Passage getPassageToLamp(Path const&, Vertex const&, Dir const& direction, float distance);
-
   // ---- Several ways on from one surface, and glances beside them (Branches.cpp) ----
   void planWays(Path const&, Bsdf&, Vertex&) const;  // before the first question to the Bsdf
   bool leave(Path&, Surface const&, Vertex const&);
@@ -156,8 +83,6 @@ class PathTracer {
 
   // ---- Inside of things (InsideOfThings.cpp) ----
   bool passMedium(Path&, float distance);
-  // Light that has turned aside often enough goes straight on, as if its medium only absorbed.
-  bool mayScatter(Path const& path) const { return path.volumeDepth < mSettings.maxVolumeDepth; }
   void scatterInMedium(Path&, MediumValues const&, float distance);
   bool leaveSubsurface(Path&, Surface const&, BsdfSample const&);
 
@@ -165,10 +90,6 @@ class PathTracer {
   // surface is shaded as any other. ----
   Optional<bool> shadeCatcher(Path&, Surface&, Vertex const&);
   void showCaught(Path&);
-  Rgb getShadow(Path const&, Vertex const&, ShaderView*);
-  Rgb gatherFromShaders(Vertex const&, ShaderView&) const;
-  Rgb getBackdrop(Path const&, MaterialPoint const&, ShadowCatcher const&) const;
-  template<class Look> Rgb lookAround(Path const&, Ray const&, RayType, Look) const;
 
   // ---- Notes for the paths that follow (Learning.cpp) ----
   void beginLesson(Path const&, Surface const&, Dir const& direction);
@@ -181,6 +102,7 @@ class PathTracer {
   CameraSample const& mCamera;
   Sampler& mSampler;
   SampleResult& mResult;
+  ShadowRays const mShadowRays;
   bool const mBranches;  // near the camera; not for the first picture, which somebody waits for
   PathNotes* mNotes = nullptr;
   struct OpenLesson {

@@ -42,8 +42,8 @@ void PathTracer::gatherLamps(Path& path, Vertex const& vertex) {
     if (vertex.ignoresLamps && !light.isEnvironment) value.component[int(BsdfComp::reflect)] = {};
     if (isBlack(value.getSum())) continue;
 
-    Passage passage{WHITE};
-    if (!light.isShadowless) passage = getPassageToLamp(path, vertex, light.direction, light.distance);
+    ShadowRays::Passage passage{WHITE};
+    if (!light.isShadowless) passage = mShadowRays.toLamp(path, vertex, light.direction, light.distance);
     if (passage.isThroughGlass && vertex.isInGlass(light.direction)) value.dropGlossy();
 
     // Rays may meet the same light, but never what is bent: that is all of this sample.
@@ -99,31 +99,6 @@ void PathTracer::addByComponent(Path& path, BsdfValue const& value, Rgb const& s
   }
   Rgb& part = path.startsInMedium ? path.parts.getPartOfMedia(path.depth) : path.parts.reflectedIndirect;
   add(path, value.getSum() * scale, groups, part, path.roughDepth > 0);
-}
-
-// ---- what light shaders and maps ask ----
-
-BsdfComponents PathTracer::ShaderView::forwardBsdfCos(Dir const& towardsLight) const {
-  BsdfComponents wide;
-  if (!vertex) return wide;
-  BsdfValue const value = vertex->evaluate(towardsLight);
-  for (int i = 0; i < 4; ++i) wide.component[i] = reflectanceToWide(value.component[i]);
-  return wide;
-}
-Float4 PathTracer::ShaderView::getShadowTransmission(Pos const& from, Pos const& to, float, bool) const {
-  if (ignoresShadows) return {{1, 1, 1, 1}};
-  Dir const way = vectorCast<Dir>(to - (vertex ? vertex->position : from));
-  float const distance = getLength(way);
-  if (!(distance > 0)) return {{1, 1, 1, 1}};
-  Dir const direction = way * (1 / distance);
-  Passage const passage = vertex ? mTracer.getPassageToLamp(mPath, *vertex, direction, distance)
-                                 : mTracer.getPassage(mPath, from, direction, distance);
-  isShadowInGlass = passage.isThroughGlass && vertex && vertex->isInGlass(direction);
-  Rgb const& passed = passage.transmission;
-  return {{passed.r, passed.g, passed.b, 1}};
-}
-float PathTracer::ShaderView::getRefractionIor() const {
-  return mSurface ? mSurface->material.getRefractionIor(mSurface->point) : 1;
 }
 
 }

@@ -13,7 +13,41 @@ Rgb const WHITE(1, 1, 1);
 
 float getShadowPart(float arrived, float free) { return free > 0 ? std::clamp(1 - arrived / free, 0.f, 1.f) : 0; }
 
+// What a shadow catcher shows to a path: the photograph that it stands for, and how much of its light the scene takes.
+class CatcherSight {
+ public:
+  CatcherSight(Integrator::State const& state, CameraSample const& camera, Sampler& sampler,
+               ShadowRays const& shadowRays, Path const& path)
+      : mScene(state.scene),
+        mLights(state.lights),
+        mCamera(camera),
+        mSampler(sampler),
+        mShadowRays(shadowRays),
+        mPath(path) {}
+  // The part of the light, from 0 to 1, that other objects keep away from the surface.
+  Rgb getShadow(Vertex const&, ShaderView*) const;
+  Rgb getBackdrop(ShadowCatcher const&, MaterialPoint const&) const;
+  // What it reflects beside the scene's objects
+  Rgb getEnvironment(ShadowCatcher const& catcher) const {
+    return lookAround(mPath.ray, RayType::reflected,
+                      [&](MaterialPoint const& point) { return catcher.getEnvironment(point); });
+  }
+
+ private:
+  Rgb gatherFromShaders(Vertex const&, ShaderView&) const;
+  template<class Look> Rgb lookAround(Ray const&, RayType, Look) const;
+
+  FrozenScene const& mScene;
+  Lights const& mLights;
+  CameraSample const& mCamera;
+  Sampler& mSampler;
+  ShadowRays const& mShadowRays;
+  Path const& mPath;
+};
+
 }
+
+// ---- the path at a catcher ----
 
 Optional<bool> PathTracer::shadeCatcher(Path& path, Surface& surface, Vertex const& vertex) {
   // Objects cover the catcher that reflects them; another catcher is a part of the same photograph.
@@ -31,7 +65,8 @@ Optional<bool> PathTracer::shadeCatcher(Path& path, Surface& surface, Vertex con
 
   // Lit like any surface, with the photograph for its colour.
   Bsdf const& bsdf = *vertex.bsdf;
-  Rgb const backdrop = getBackdrop(path, surface.point, catcher);
+  CatcherSight const sight(mState, mCamera, mSampler, mShadowRays, path);
+  Rgb const backdrop = catcher.hasBackdrop() ? sight.getBackdrop(catcher, surface.point) : getBackground(path);
   if (catcher.hasBackdrop() && catcher.shading == Shading::Lighting) {
     Bsdf colored;
     colored.begin(bsdf.getOutgoing(), bsdf.getGeometryNormal());
@@ -46,10 +81,10 @@ Optional<bool> PathTracer::shadeCatcher(Path& path, Surface& surface, Vertex con
 
   // The photograph has its light already: shadows take some away.
   if (!path.sight.isCaptured) captureSurface(path, surface, bsdf);
-  Rgb const shadow = getShadow(path, vertex, surface.getView()) * catcher.strength;
+  Rgb const shadow = sight.getShadow(vertex, surface.getView()) * catcher.strength;
   bool const isOpaque = catcher.hasBackdrop() && catcher.shading != Shading::Alpha;
   path.caught = CaughtView{path.throughput * backdrop * (WHITE - shadow), isOpaque ? 1 : shadow.getMean(), &catcher};
-  BsdfSample const sample = bsdf.sample(mSampler.next(), mSampler.next2());
+  BsdfSample sample = bsdf.sample(mSampler.next(), mSampler.next2());
   if (path.depth > 0 || sample.component != BsdfComp::reflect || sample.weight == Rgb()) {
     path.throughput = {};
     showCaught(path);
@@ -58,12 +93,9 @@ Optional<bool> PathTracer::shadeCatcher(Path& path, Surface& surface, Vertex con
   path.throughput = path.throughput * sample.weight;
   std::ranges::fill(path.firstShares, Rgb());
   path.firstShares[int(BsdfComp::reflect)] = WHITE;
-  path.from.origin = vertex.position;
-  path.from.up = {};
-  path.from.receiver = vertex.receiver;
-  path.from.density = 0;
-  path.type = RayType::reflected;
-  path.goOn(vertex.getOrigin(sample.direction), sample.direction);
+  sample.isMirror = true;  // nobody has asked for the lights that it meets
+  sample.density = 0;
+  path.leave(vertex, sample, 0);
   return true;
 }
 
@@ -71,20 +103,20 @@ Optional<bool> PathTracer::shadeCatcher(Path& path, Surface& surface, Vertex con
 void PathTracer::showCaught(Path& path) {
   CaughtView view = *std::exchange(path.caught, Optional<CaughtView>());
   if (view.catcher->hasEnvironment && path.throughput != Rgb()) {
-    view.light = path.throughput * lookAround(path, path.ray, RayType::reflected, [&](MaterialPoint const& point) {
-                   return view.catcher->getEnvironment(point);
-                 });
+    CatcherSight const sight(mState, mCamera, mSampler, mShadowRays, path);
+    view.light = path.throughput * sight.getEnvironment(*view.catcher);
     view.alpha = 1;
   }
   add(path, view.light, 0, path.parts.direct[0], false);
   path.sight.cover(view.alpha);
 }
 
-// The part of the light, from 0 to 1, that other objects keep away from the surface.
-Rgb PathTracer::getShadow(Path const& path, Vertex const& vertex, ShaderView* view) {
+// ---- what it shows ----
+
+Rgb CatcherSight::getShadow(Vertex const& vertex, ShaderView* view) const {
   // Of several lamps, one stands for all, picked by what each would give.
   constexpr int CANDIDATES = 8;
-  int const samples = std::max(mSettings.lightSamples, 1);
+  int const samples = std::max(mScene.settings.lightSamples, 1);
   Dir const up = vertex.bsdf->getGeometryNormal();
   Rgb free, arrived;
   for (int i = 0; i < samples; ++i) {
@@ -98,17 +130,16 @@ Rgb PathTracer::getShadow(Path const& path, Vertex const& vertex, ShaderView* vi
       total += given;
       if (mSampler.next() * total < given) lamp = light;
     };
-    for (int candidate = 0; candidate < CANDIDATES && mState.lights.hasSampledLights(); ++candidate)
-      offer(mState.lights.sample(vertex.position, vertex.receiver, mCamera, path.ray.time, mSampler.next3(), mSampler,
-                                 up),
+    for (int candidate = 0; candidate < CANDIDATES && mLights.hasSampledLights(); ++candidate)
+      offer(mLights.sample(vertex.position, vertex.receiver, mCamera, mPath.ray.time, mSampler.next3(), mSampler, up),
             CANDIDATES);
-    for (LightHit const& sky : mState.lights.getEvenSkies()) {
+    for (LightHit const& sky : mLights.getEvenSkies()) {
       Dir const local = Microfacet::sampleCosine(mSampler.next2());
       offer({Microfacet::Frame(up).toWorld(local), Ray::infinity, sky.radiance, local.z / Microfacet::PI}, 1);
     }
     if (!(total > 0)) continue;
-    Passage passage{WHITE};
-    if (!lamp.isShadowless) passage = getPassageToLamp(path, vertex, lamp.direction, lamp.distance);
+    ShadowRays::Passage passage{WHITE};
+    if (!lamp.isShadowless) passage = mShadowRays.toLamp(mPath, vertex, lamp.direction, lamp.distance);
     free = free + WHITE * total;
     arrived = arrived + passage.transmission * total;
   }
@@ -123,7 +154,7 @@ Rgb PathTracer::getShadow(Path const& path, Vertex const& vertex, ShaderView* vi
   return {getShadowPart(arrived.r, free.r), getShadowPart(arrived.g, free.g), getShadowPart(arrived.b, free.b)};
 }
 
-Rgb PathTracer::gatherFromShaders(Vertex const& vertex, ShaderView& view) const {
+Rgb CatcherSight::gatherFromShaders(Vertex const& vertex, ShaderView& view) const {
   Rgb sum;
   view.vertex = &vertex;
   for (SceneLightShader const& light : mScene.lightShaders) {
@@ -136,29 +167,21 @@ Rgb PathTracer::gatherFromShaders(Vertex const& vertex, ShaderView& view) const 
   return sum;
 }
 
-// A picture on the screen or around the scene is seen along the ray, as if the surface were not there. Without one it
-// is the scene's own background.
-Rgb PathTracer::getBackdrop(Path const& path, MaterialPoint const& point, ShadowCatcher const& catcher) const {
-  if (!catcher.hasBackdrop()) {
-    BackgroundHits lights;
-    findBackground(path, lights);
-    Rgb sum;
-    for (LightHit const& light : lights) sum = sum + light.radiance;
-    return sum;
-  }
+// A picture on the screen or around the scene is seen along the ray, as if the surface were not there.
+Rgb CatcherSight::getBackdrop(ShadowCatcher const& catcher, MaterialPoint const& point) const {
   if (catcher.projection == Projection::Surface) return catcher.getBackdrop(point);
-  Ray ray = path.ray;
-  if (catcher.projection == Projection::Screen && path.depth > 0) {
+  Ray ray = mPath.ray;
+  if (catcher.projection == Projection::Screen && mPath.depth > 0) {
     ray.origin = mCamera.ray.origin;
     ray.direction = toUnit(vectorCast<Dir>(point.hit.position - ray.origin));
   }
-  return lookAround(path, ray, RayType::direct, [&](MaterialPoint const& seen) { return catcher.getBackdrop(seen); });
+  return lookAround(ray, RayType::direct, [&](MaterialPoint const& seen) { return catcher.getBackdrop(seen); });
 }
 
-template<class Look> Rgb PathTracer::lookAround(Path const& path, Ray const& ray, RayType type, Look look) const {
+template<class Look> Rgb CatcherSight::lookAround(Ray const& ray, RayType type, Look look) const {
   CameraSample sharp = mCamera;
   sharp.spread = 0;
-  ShadeContext const context(mScene, sharp, ray, HitType::Environment, type, path.depth, mSampler);
+  ShadeContext const context(mScene, sharp, ray, HitType::Environment, type, mPath.depth, mSampler);
   MapCache cache;
   MaterialPoint const seen{Hit(), -ray.direction, -ray.direction, type, &context, &cache};
   return look(seen);

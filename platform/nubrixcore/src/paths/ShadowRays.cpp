@@ -1,7 +1,7 @@
-// Shadow rays: how much of a lamp's light arrives.
+#include "nubrixcore/src/paths/ShadowRays.h"
+
 #include "nubrixcore/src/materials/CutOuts.h"
 #include "nubrixcore/src/media/MediumWalk.h"
-#include "nubrixcore/src/paths/PathTracer.h"
 
 namespace Kestal::Nubrix {
 namespace {
@@ -10,33 +10,34 @@ Rgb const WHITE(1, 1, 1);
 
 }
 
-PathTracer::Passage PathTracer::getPassageToLamp(Path const& path, Vertex const& vertex, Dir const& direction,
-                                                 float distance) {
+ShadowRays::Passage ShadowRays::toLamp(Path const& path, Vertex const& vertex, Dir const& direction,
+                                       float distance) const {
   Pos origin = vertex.getOrigin(direction);
   if (vertex.hit && vertex.bsdf) {
     // Light that reaches the round surface would not leave its flat polygon.
     Dir const &flat = vertex.bsdf->getGeometryNormal(), &round = vertex.bsdf->getHorizon();
     if (dot(direction, flat) <= 0 && dot(direction, round) > 0)
-      origin = vertex.position + vectorCast<Pos>(mScene.geometry.getBulge(*vertex.hit) + flat * vertex.hit->epsilon);
+      origin =
+          vertex.position + vectorCast<Pos>(mState.scene.geometry.getBulge(*vertex.hit) + flat * vertex.hit->epsilon);
   }
-  if (!(distance < FAR)) return getPassage(path, origin, direction, distance);
+  if (!(distance < Ray::farAway)) return along(path, origin, direction, distance);
 
   // The ray starts above the surface: it aims anew, or else it would pass a close lamp by or end in it.
   Pos const lamp = vertex.position + vectorCast<Pos>(direction) * distance;
   Dir const way = vectorCast<Dir>(lamp - origin);
-  return getPassage(path, origin, toUnit(way), getLength(way));
+  return along(path, origin, toUnit(way), getLength(way));
 }
 
-// Ends a little before the distance, where the lamp is.
-PathTracer::Passage PathTracer::getPassage(Path const& path, Pos const& origin, Dir const& direction, float distance) {
+ShadowRays::Passage ShadowRays::along(Path const& path, Pos const& origin, Dir const& direction, float distance) const {
+  FrozenScene const& scene = mState.scene;
   Ray ray{origin, 0, direction, Ray::infinity, path.ray.time};
-  if (distance < FAR) {
+  if (distance < Ray::farAway) {
     float const extent = std::abs(origin.x) + std::abs(origin.y) + std::abs(origin.z) + distance;
     ray.maxDistance = distance - std::max(distance * 2e-4f, extent * Hit::ROUNDING);
   }
-  ++mResult.rays;
-  CutOutShadow leaves(mScene, mCamera, ray, RayType::normal, path.depth + 1, mSampler);
-  Geometry::Obstacle const obstacle = mScene.geometry.findObstacle(ray, leaves);
+  ++mRays;
+  CutOutShadow leaves(scene, mCamera, ray, RayType::normal, path.depth + 1, mSampler);
+  Geometry::Obstacle const obstacle = scene.geometry.findObstacle(ray, leaves);
   if (obstacle == Geometry::Obstacle::Opaque) return {};
   Passage passage{WHITE * leaves.getTransmission()};
   bool const meetsTransparent = obstacle == Geometry::Obstacle::Transparent;
@@ -46,16 +47,16 @@ PathTracer::Passage PathTracer::getPassage(Path const& path, Pos const& origin, 
   if (hasMedia) media = path.media;
   float start = 0;
   auto attenuate = [&](float end) {
-    MediumVisitor const visitor{mScene,
+    MediumVisitor const visitor{scene,
                                 mCamera,
                                 RayType::normal,
                                 path.depth + 1,
                                 mSampler,
                                 path.roughDepth + path.volumeDepth > 0,
-                                !mayScatter(path),
+                                !path.mayScatter(scene.settings),
                                 mState.isStopped};
     if (hasMedia && !media.isEmpty()) {
-      Rgb const passed = MediumWalk(visitor, media, ray, start, std::min(end, FAR) - start).getTransmittance();
+      Rgb const passed = MediumWalk(visitor, media, ray, start, std::min(end, Ray::farAway) - start).getTransmittance();
       passage.transmission = passage.transmission * passed;
       passage.bent = passage.bent * passed;
     }
@@ -64,20 +65,20 @@ PathTracer::Passage PathTracer::getPassage(Path const& path, Pos const& origin, 
 
   // The rest lets light pass by its opacity or as straight glass.
   Hit hit;
-  for (int i = leaves.getCount(); meetsTransparent && i <= mSettings.maxTransparencyDepth; ++i) {
-    if (i == mSettings.maxTransparencyDepth) return {};
-    ++mResult.rays;
-    if (!mScene.geometry.trace(ray, hit, RayMask::Transparent)) break;
+  for (int i = leaves.getCount(); meetsTransparent && i <= scene.settings.maxTransparencyDepth; ++i) {
+    if (i == scene.settings.maxTransparencyDepth) return {};
+    ++mRays;
+    if (!scene.geometry.trace(ray, hit, RayMask::Transparent)) break;
     ray.minDistance = hit.distance + hit.epsilon;
     CompiledMaterial const* material =
-        mScene.instances[hit.instance].getMaterial(hit.material).forRay[int(RayType::normal)];
+        scene.instances[hit.instance].getMaterial(hit.material).forRay[int(RayType::normal)];
     if (!material) continue;
     if (material->blocksLight) return {};
     MaterialPoint point{hit, -direction, hit.backside ? -hit.normal : hit.normal, RayType::normal};
     MapCache cache;
     alignas(ShadeContext) unsigned char room[sizeof(ShadeContext)];
     if (material->usesMaps) {
-      point.context = new (room) ShadeContext(mScene, mCamera, ray, hit, RayType::normal, path.depth + 1, mSampler);
+      point.context = new (room) ShadeContext(getContext(ray, hit, RayType::normal, path.depth + 1));
       point.cache = &cache;
     }
     float opacity = material->isOpaque ? 1 : material->getOpacity(point);

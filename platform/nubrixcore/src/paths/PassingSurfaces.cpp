@@ -1,28 +1,7 @@
-// What a path does at surfaces.
+// Surfaces that a path goes through, and whether it goes on.
 #include "nubrixcore/src/paths/PathTracer.h"
 
 namespace Kestal::Nubrix {
-
-PathTracer::Surface::Surface(PathTracer& tracer, Path const& path, Hit const& hit, CompiledMaterial const& material)
-    : hit(hit),
-      material(material),
-      point{hit, -path.ray.direction, hit.backside ? -hit.normal : hit.normal, path.type} {
-  RenderSettings const& settings = tracer.mSettings;
-  if (path.from.isDiffuse) point.leastAlpha = settings.roughenAfterDiffuse * settings.roughenAfterDiffuse;
-  point.wavelength = std::max(path.wavelength, 0);
-  // A blurred view of a sharp highlight is noise for long: without caustics it is no sharper than the view.
-  if (!settings.caustics) point.leastGlossyAlpha = std::min(path.spread, 0.3f);
-
-  if (material.usesMaps || !tracer.mScene.lightShaders.empty()) {
-    view.emplace(tracer, path, path.ray, hit, this);
-    view->context.setWeight({{path.throughput.r, path.throughput.g, path.throughput.b, 1}});
-    // Light that rough surfaces have spread brings no details of textures.
-    constexpr float WIDENING = 0.1f;
-    if (path.roughDepth > 0) view->context.setWidth(hit.distance * path.spread * WIDENING);
-    point.context = &view->context;
-    point.cache = &cache;
-  }
-}
 
 // Where colours bend differently, the path keeps one of them.
 void PathTracer::chooseColor(Path& path, MaterialPoint& point) {
