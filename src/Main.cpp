@@ -8,6 +8,7 @@
 #include "kestal/LibWx.h"
 #include "kestal/MainThread.h"
 #include "plugin/HostVersion.h"
+#include "plugin/PluginInitialization.h"
 #include "renderer/RenderVP.h"
 #include "renderer/tr/TeamRenderHandler.h"
 #include "utils/LazyLoad.h"

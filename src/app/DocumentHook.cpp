@@ -1,7 +1,6 @@
 // Listens to what happens to documents, and to clicks into their views.
 #include <malloc.h>
 
-#include "app/Plugin.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/GuiTypes.h"
 #include "cinema/NodeTypes.h"
@@ -16,6 +15,7 @@
 #include "plugin/PluginIds.h"
 #include "plugin/PluginInfo.h"
 #include "plugin/PluginInitialization.h"
+#include "plugin/PluginRegister.h"
 #include "renderer/GlobalRenderInterface.h"
 #include "renderer/Hair.h"
 #include "renderer/InteractiveViewport.h"
@@ -165,8 +165,8 @@ class EmptyHook final : public NubrixNodePlugin<EmptyHook, SceneHookData, Hidden
 
 void PluginInitialization::RegisterHooks() {
   using namespace Kestal::Nubrix;
-  getNubrixPlugin()->registerNubrixPlugin<DocumentHook>();
+  getPluginRegister().registerNubrixPlugin<DocumentHook>();
   registerNode<HiddenType::MessageHook>();
-  getNubrixPlugin()->registerNubrixPlugin<EmptyHook>();
-  getNubrixPlugin()->registerNubrixPlugin<PictureViewerUtils>();
+  getPluginRegister().registerNubrixPlugin<EmptyHook>();
+  getPluginRegister().registerNubrixPlugin<PictureViewerUtils>();
 }

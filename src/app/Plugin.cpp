@@ -49,6 +49,8 @@ NubrixPlugin* getNubrixPlugin() {
   return &plugin;
 }
 
+PluginRegister& getPluginRegister() { return *getNubrixPlugin(); }
+
 void NubrixPlugin::initialize() {
   Io::Path resources;
   Converter::convertPath(GeGetPluginResourcePath(), resources);
@@ -69,26 +71,10 @@ void NubrixPlugin::initialize() {
   mRayObjectLister.reset(new RayObjectLister);
 }
 
-void NubrixPlugin::registerFinalizer(Function<void()> function, PluginFinalizerPhase phase) {
-  mFinalizers.push_back({phase, std::move(function)});
-}
-
-void NubrixPlugin::registerDescription(int id, char const* name) {
-  if (!RegisterDescription(id, name)) noteFailure(id);
-}
-
 void NubrixPlugin::finalizeEarly() {
   GlobalRenderInterface::cancelRendering(GlobalRenderInterface::StopFlag::Wait);  // it still uses the session
   if (globalSession) globalSession->finalize(RenderSession::FinalizeFlag::ClearGlobalScene);
   runFinalizers(PluginFinalizerPhase::ActivityEnd);
-}
-
-// Newest first, each once; those of later phases wait.
-void NubrixPlugin::runFinalizers(PluginFinalizerPhase last) {
-  for (int i = mFinalizers.size(); i-- > 0;) {
-    if (mFinalizers[i].first > last) continue;
-    if (Function<void()> const finalizer = std::exchange(mFinalizers[i].second, {})) finalizer();
-  }
 }
 
 void NubrixPlugin::finalize() {
@@ -98,7 +84,6 @@ void NubrixPlugin::finalize() {
   mRayObjectLister.reset();
   mWindows.clear();
   runFinalizers(PluginFinalizerPhase::PluginEnd);
-  mFinalizers = {};
 
   frameBuffer.reset();
   globalSession.reset();

@@ -1,14 +1,11 @@
 #pragma once
 
 #include "foundation/AutoPtr.h"
-#include "foundation/FlatSet.h"
-#include "foundation/Function.h"
 #include "foundation/Optional.h"
 #include "kestal/Memory.h"
 #include "nubrix/Forward.h"
 #include "nubrixui/Ui.h"
-#include "plugin/BasePlugin.h"
-#include "plugin/PluginInitialization.h"
+#include "plugin/PluginRegister.h"
 #include "pulsaro/Protocol.h"
 #include "utils/SystemHooks.h"
 #include "utils/ThreadDeleter.h"
@@ -17,7 +14,6 @@ namespace Kestal::Nubrix {
 
 class RayObjectLister;
 
-enum class PluginFinalizerPhase : int { ActivityEnd = 0, PluginEnd = 1 };
 enum class PluginStatus : int { CoreFailed = 0, PartsFailed = 1, Loaded = 2 };
 
 // What the UI framework asks of the application it runs in.
@@ -32,7 +28,7 @@ class Cinema4DApplicationContext : public UiApplicationContext {
 };
 
 // The one object of the process that owns the plug-in's services. Main thread, except the read access.
-class NubrixPlugin : public Noncopyable {
+class NubrixPlugin : public PluginRegister {
  public:
   struct Window {
     WindowHandle handle;
@@ -43,13 +39,6 @@ class NubrixPlugin : public Noncopyable {
   void initializeTelemetry();  // usage data: kept for the user to see, sent only with their consent
   void finalizeEarly();        // end of the host's activity
   void finalize();             // plug-in end
-  void registerFinalizer(Function<void()>, PluginFinalizerPhase);
-  void registerDescription(int id, char const* name);
-  template<class T> void registerNubrixPlugin() {
-    if (!T::registerPlugin()) noteFailure(Detail::PluginIdGetter<T>::value);
-    registerFinalizer(Function<void()>(&T::unregisterPlugin), PluginFinalizerPhase::PluginEnd);
-  }
-  void noteFailure(int id) { mFailedIds.insert(std::move(id)); }
 
   bool isUiAllowed() const { return mUiAllowed; }
   PluginStatus getStatus() const;
@@ -70,10 +59,6 @@ class NubrixPlugin : public Noncopyable {
   SharedPtr<Telemetry::PreviewBackend> telemetryPreview;  // what was reported, for the user to see
 
  private:
-  void runFinalizers(PluginFinalizerPhase last);
-
-  FlatSet<int> mFailedIds;
-  Stack<std::pair<PluginFinalizerPhase, Function<void()>>> mFinalizers;
   WindowHandle mMainWindow;
   Stack<Window> mWindows;
   AutoPtr<LowSystemMemoryChecker> mMemoryChecker;
@@ -82,9 +67,6 @@ class NubrixPlugin : public Noncopyable {
   bool mUiAllowed = false;
 };
 NubrixPlugin* getNubrixPlugin();  // never null
-
-// Registers the node of one type (PluginIds.h). Each is defined in the source of its node.
-template<Int32 type> void registerNode();
 
 void lowSystemMemoryCallback();
 

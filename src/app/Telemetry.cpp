@@ -23,7 +23,7 @@ class NetworkWithConsent final : public NetworkBackend {
 
 void NubrixPlugin::initializeTelemetry() {
   constexpr int KEPT_MESSAGES = 20;
-  C4DTelemetry::initialize();
+  registerFinalizer(C4DTelemetry::initialize(), PluginFinalizerPhase::PluginEnd);
   telemetryPreview = makeSharedPtr<PreviewBackend>(KEPT_MESSAGES);
   SharedPtr<Backend> backend = telemetryPreview;
   if (getTelemetryEnabledAndUpdateUserLocalSetting()) {

@@ -21,6 +21,7 @@
 #include "menu/CommandIds.h"
 #include "plugin/HostVersion.h"
 #include "plugin/PluginInfo.h"
+#include "plugin/PluginInitialization.h"
 #include "pulsaro/Consent.h"
 #include "renderer/RenderVP.h"
 #include "renderer/utils/SynchronizedSettings.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 
-#include "app/Plugin.h"
 #include "cinema/BaseBitmap.h"
 #include "cinema/GeClipMap.h"
 #include "cinema/GeUserArea.h"
@@ -11,6 +10,7 @@
 #include "cinema/HostGuis.h"
 #include "gui/ExtendedDescription.h"
 #include "gui/GlobalPreferences.h"
+#include "plugin/PluginRegister.h"
 
 namespace Kestal::Nubrix {
 
@@ -96,7 +96,7 @@ std::pair<BaseBitmap const*, bool> getHelpIconFromCache(bool mainGroup) {
 
   static bool isFreedAtEnd = false;
   if (!std::exchange(isFreedAtEnd, true))
-    getNubrixPlugin()->registerFinalizer(Function<void()>(&freeHelpIcons), PluginFinalizerPhase::ActivityEnd);
+    getPluginRegister().registerFinalizer(Function<void()>(&freeHelpIcons), PluginFinalizerPhase::ActivityEnd);
   BaseBitmap* former = icon.bitmap;
   icon = {background, foreground, drawHelpIcon(background, foreground, mainGroup ? 0 : 1)};
   BaseBitmap::Free(former);  // not before: users tell the new one by its address

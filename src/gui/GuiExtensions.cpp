@@ -1,5 +1,4 @@
 // Fields and kinds of values that the plug-in brings for the host's panels, in the order in which the host gets them.
-#include "app/Plugin.h"
 #include "dialogs/HelpDialog.h"
 #include "gui/DistanceDataType.h"
 #include "gui/DistanceGui.h"
@@ -12,9 +11,11 @@
 #include "gui/MultilineStaticText.h"
 #include "gui/RenderStampGui.h"
 #include "gui/TimeLimitGui.h"
+#include "plugin/PluginInitialization.h"
+#include "plugin/PluginRegister.h"
 
 void PluginInitialization::RegisterGuiExtensions() {
-  Kestal::Nubrix::NubrixPlugin& plugin = *Kestal::Nubrix::getNubrixPlugin();
+  Kestal::Nubrix::PluginRegister& plugin = Kestal::Nubrix::getPluginRegister();
   plugin.registerNubrixPlugin<IconsManager>();
   plugin.registerNubrixPlugin<Kestal::Nubrix::GroupHeaderGuiData>();
   plugin.registerNubrixPlugin<Kestal::Nubrix::RenderStampGuiData>();

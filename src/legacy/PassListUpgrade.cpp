@@ -1,6 +1,6 @@
 // Render passes used to be one value of a video post. Both types are there only to read it.
-#include "app/Plugin.h"
 #include "cinema/BaseDocument.h"
+#include "cinema/C4DThread.h"
 #include "cinema/Description.h"
 #include "cinema/HyperFile.h"
 #include "cinema/MainLoop.h"
@@ -10,6 +10,8 @@
 #include "gui/NubrixDataTypePlugin.h"
 #include "gui/multipass/passes/BasePassInterface.h"
 #include "legacy/Legacy.h"
+#include "plugin/PluginInitialization.h"
+#include "plugin/PluginRegister.h"
 #include "utils/Converter.h"
 #include "utils/Logging.h"
 #include "utils/NodeUtils.h"
@@ -209,6 +211,6 @@ void convertLegacyMultipass(BaseDocument& document) {
 
 void PluginInitialization::registerLegacyPlugins() {
   using namespace Kestal::Nubrix;
-  getNubrixPlugin()->registerNubrixPlugin<Legacy::FormerVideoPost>();
-  getNubrixPlugin()->registerNubrixPlugin<Legacy::FormerPassesClass>();
+  getPluginRegister().registerNubrixPlugin<Legacy::FormerVideoPost>();
+  getPluginRegister().registerNubrixPlugin<Legacy::FormerPassesClass>();
 }

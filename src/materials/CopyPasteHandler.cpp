@@ -1,12 +1,12 @@
 #include "materials/CopyPasteHandler.h"
 
-#include "app/Plugin.h"
 #include "cinema/AtomArray.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseTag.h"
 #include "cinema/C4DThread.h"
 #include "cinema/MainLoop.h"
 #include "cinema/NodeTypes.h"
+#include "plugin/PluginRegister.h"
 #include "utils/DocumentUtils.h"
 #include "utils/NodeUtils.h"
 
@@ -61,7 +61,7 @@ void CopyPasteHandler::materialInserted(BaseMaterial& material) {
 
 void CopyPasteHandler::copied(BaseDocument& document, AtomArray const& nodes) {
   if (!mClipboard)
-    getNubrixPlugin()->registerFinalizer([this] { mClipboard.reset(); }, PluginFinalizerPhase::ActivityEnd);
+    getPluginRegister().registerFinalizer([this] { mClipboard.reset(); }, PluginFinalizerPhase::ActivityEnd);
   mClipboard = makeAutoPtr<Clipboard>();
   ++mCopyCount;
   mClipboard->document.SetLink(&document);

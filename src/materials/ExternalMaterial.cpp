@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "app/Plugin.h"
 #include "cinema/NodeTypes.h"
 #include "conversion/ContainerConverter.h"
 #include "materials/utils/ChannelBaker.h"
 #include "materials/utils/SubmaterialList.h"
+#include "plugin/PluginRegister.h"
 #include "renderer/MaterialPool.h"
 
 namespace Kestal::Nubrix {
@@ -76,6 +76,6 @@ int ExternalMaterial::renderGlPreviewImage(BaseMaterial* material, BaseDocument*
   return isDone ? ChannelBaker::Done : ChannelBaker::Failed;
 }
 
-template<> void registerNode<MaterialType::External>() { getNubrixPlugin()->registerNubrixPlugin<ExternalMaterial>(); }
+template<> void registerNode<MaterialType::External>() { getPluginRegister().registerNubrixPlugin<ExternalMaterial>(); }
 
 }

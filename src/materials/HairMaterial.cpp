@@ -1,5 +1,4 @@
 // Hair: fibres coloured by their pigments and by dye, with a reflection off the surface and one from inside.
-#include "app/Plugin.h"
 #include "conversion/ContainerConverter.h"
 #include "materials/HairMaterialParameters.h"
 #include "materials/utils/ChannelBaker.h"
@@ -7,6 +6,7 @@
 #include "materials/utils/ChannelWriter.h"
 #include "plugin/MaterialPlugin.h"
 #include "plugin/PluginIds.h"
+#include "plugin/PluginRegister.h"
 
 namespace Kestal::Nubrix {
 
@@ -75,7 +75,7 @@ class HairMaterial final : public NubrixMaterialPlugin<HairMaterial, MaterialTyp
       {Pheomelanin.texture},       {Glint.texture},    {HighlightShift.texture, SHIFT_UNIT}};
 
   static Bool registerPlugin() {
-    getNubrixPlugin()->registerDescription(1057330, "mnubrixhairmaterial_tooltips");
+    getPluginRegister().registerDescription(1057330, "mnubrixhairmaterial_tooltips");
     return registerMaterial("mnubrixhairmaterial", 1, 0x1);
   }
 
@@ -141,6 +141,6 @@ class HairMaterial final : public NubrixMaterialPlugin<HairMaterial, MaterialTyp
 
 }
 
-template<> void registerNode<MaterialType::Hair>() { getNubrixPlugin()->registerNubrixPlugin<HairMaterial>(); }
+template<> void registerNode<MaterialType::Hair>() { getPluginRegister().registerNubrixPlugin<HairMaterial>(); }
 
 }

@@ -1,5 +1,4 @@
 // Lays materials over each other, each where and as much as its amount or mask says.
-#include "app/Plugin.h"
 #include "cinema/NodeTypes.h"
 #include "legacy/Legacy.h"
 #include "materials/LayeredMaterialParameters.h"
@@ -10,6 +9,7 @@
 #include "materials/utils/SubmaterialList.h"
 #include "plugin/MaterialPlugin.h"
 #include "plugin/PluginIds.h"
+#include "plugin/PluginRegister.h"
 #include "renderer/MaterialPool.h"
 #include "utils/Logging.h"
 
@@ -149,6 +149,6 @@ class LayeredMaterial final : public NubrixMaterialPlugin<LayeredMaterial, Mater
 
 }
 
-template<> void registerNode<MaterialType::Layered>() { getNubrixPlugin()->registerNubrixPlugin<LayeredMaterial>(); }
+template<> void registerNode<MaterialType::Layered>() { getPluginRegister().registerNubrixPlugin<LayeredMaterial>(); }
 
 }

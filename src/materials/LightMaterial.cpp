@@ -1,5 +1,4 @@
 // Turns a surface into a lamp.
-#include "app/Plugin.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/CustomData.h"
 #include "conversion/ContainerConverter.h"
@@ -11,6 +10,7 @@
 #include "plugin/MaterialParameters.h"
 #include "plugin/MaterialPlugin.h"
 #include "plugin/PluginIds.h"
+#include "plugin/PluginRegister.h"
 #include "tintora/SlotMultiplyMap.h"
 #include "utils/NodeUtils.h"
 
@@ -48,7 +48,7 @@ class LightMaterial final : public NubrixMaterialPlugin<LightMaterial, MaterialT
                                          {Unsampled, false},      {Caustics, true},      {ListMode, true}};
 
   static Bool registerPlugin() {
-    getNubrixPlugin()->registerDescription(1057333, "mlightmaterial_tooltips");
+    getPluginRegister().registerDescription(1057333, "mlightmaterial_tooltips");
     return registerMaterial("mlightmaterial", 2, 0x11);
   }
 
@@ -176,6 +176,6 @@ class LightMaterial final : public NubrixMaterialPlugin<LightMaterial, MaterialT
 
 }
 
-template<> void registerNode<MaterialType::Light>() { getNubrixPlugin()->registerNubrixPlugin<LightMaterial>(); }
+template<> void registerNode<MaterialType::Light>() { getPluginRegister().registerNubrixPlugin<LightMaterial>(); }
 
 }

@@ -1,7 +1,8 @@
-#include "app/Plugin.h"
 #include "cinema/NodeTypes.h"
 #include "materials/utils/MaterialImporter.h"
 #include "plugin/PluginIds.h"
+#include "plugin/PluginInitialization.h"
+#include "plugin/PluginRegister.h"
 
 using namespace Kestal::Nubrix;
 
@@ -62,6 +63,7 @@ constexpr Registration REGISTRATIONS[] = {
 }
 
 void PluginInitialization::RegisterMaterials() {
-  for (auto const& description : DESCRIPTIONS) getNubrixPlugin()->registerDescription(description.id, description.name);
+  for (auto const& description : DESCRIPTIONS)
+    getPluginRegister().registerDescription(description.id, description.name);
   for (Registration const registerIt : REGISTRATIONS) registerIt();
 }

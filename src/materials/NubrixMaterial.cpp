@@ -1,12 +1,12 @@
 #include "materials/NubrixMaterial.h"
 
-#include "app/Plugin.h"
 #include "cinema/Description.h"
 #include "cinema/NodeMessages.h"
 #include "dataobjects/MaterialHandles.h"
 #include "legacy/Legacy.h"
 #include "materials/NubrixMaterialParameters.h"
 #include "materials/utils/ChannelBaker.h"
+#include "plugin/PluginRegister.h"
 #include "utils/Defaults.h"
 #include "utils/PanelEntries.h"
 
@@ -121,6 +121,6 @@ int NubrixMaterial::getGlPreviewSize(BaseMaterial* material, int maxSize, int de
   return getTexturedPreviewSize(material, {Diffuse.texture, Opacity.texture}, maxSize, depth);
 }
 
-template<> void registerNode<MaterialType::General>() { getNubrixPlugin()->registerNubrixPlugin<NubrixMaterial>(); }
+template<> void registerNode<MaterialType::General>() { getPluginRegister().registerNubrixPlugin<NubrixMaterial>(); }
 
 }

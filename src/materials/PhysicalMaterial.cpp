@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "app/Plugin.h"
 #include "cinema/BaseShader.h"
 #include "cinema/Description.h"
 #include "cinema/HostDialogs.h"
@@ -16,6 +15,7 @@
 #include "materials/utils/ChannelBaker.h"
 #include "materials/utils/ChannelReader.h"
 #include "materials/utils/MaterialTraits.h"
+#include "plugin/PluginRegister.h"
 #include "utils/ColorSpace.h"
 #include "utils/Converter.h"
 #include "utils/PanelEntries.h"
@@ -56,7 +56,7 @@ bool belongsToSubstance(Int32 id) {
 
 Bool PhysicalMaterial::registerPlugin() {
   constexpr Int32 INFO = 0x21;
-  getNubrixPlugin()->registerDescription(1057273, "mnubrixphysicalmaterial_tooltips");
+  getPluginRegister().registerDescription(1057273, "mnubrixphysicalmaterial_tooltips");
   return registerMaterial("mnubrixphysicalmaterial", DISK_LEVEL, INFO);
 }
 
@@ -309,6 +309,6 @@ int PhysicalMaterial::getGlPreviewSize(BaseMaterial* material, int maxSize, int 
 
 int PhysicalMaterial::getPorts(ContainerWrapper) const { return 0; }  // they depend on more than the type
 
-template<> void registerNode<MaterialType::Physical>() { getNubrixPlugin()->registerNubrixPlugin<PhysicalMaterial>(); }
+template<> void registerNode<MaterialType::Physical>() { getPluginRegister().registerNubrixPlugin<PhysicalMaterial>(); }
 
 }

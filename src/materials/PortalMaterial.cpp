@@ -1,9 +1,9 @@
 // Marks the openings through which a room gets its light; objects with it do not show.
-#include "app/Plugin.h"
 #include "materials/utils/ChannelBaker.h"
 #include "plugin/MaterialParameters.h"
 #include "plugin/MaterialPlugin.h"
 #include "plugin/PluginIds.h"
+#include "plugin/PluginRegister.h"
 
 namespace Kestal::Nubrix {
 
@@ -36,6 +36,6 @@ class PortalMaterial final : public NubrixMaterialPlugin<PortalMaterial, Materia
 
 }
 
-template<> void registerNode<MaterialType::Portal>() { getNubrixPlugin()->registerNubrixPlugin<PortalMaterial>(); }
+template<> void registerNode<MaterialType::Portal>() { getPluginRegister().registerNubrixPlugin<PortalMaterial>(); }
 
 }

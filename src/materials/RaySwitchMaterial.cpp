@@ -1,5 +1,4 @@
 // Another material for each way in which a surface is seen.
-#include "app/Plugin.h"
 #include "lights/LightChecks.h"
 #include "materials/RaySwitchMaterialParameters.h"
 #include "materials/utils/ChannelBaker.h"
@@ -8,6 +7,7 @@
 #include "plugin/MaterialParameters.h"
 #include "plugin/MaterialPlugin.h"
 #include "plugin/PluginIds.h"
+#include "plugin/PluginRegister.h"
 #include "renderer/MaterialPool.h"
 #include "utils/NodeUtils.h"
 
@@ -100,7 +100,7 @@ class RaySwitchMaterial final : public NubrixMaterialPlugin<RaySwitchMaterial, M
 }
 
 template<> void registerNode<MaterialType::RaySwitch>() {
-  getNubrixPlugin()->registerNubrixPlugin<RaySwitchMaterial>();
+  getPluginRegister().registerNubrixPlugin<RaySwitchMaterial>();
 }
 
 }

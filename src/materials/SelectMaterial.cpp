@@ -1,10 +1,10 @@
 // Keeps several materials in one place and shows one of them.
-#include "app/Plugin.h"
 #include "materials/utils/ChannelBaker.h"
 #include "materials/utils/RadioButtonController.h"
 #include "materials/utils/SubmaterialList.h"
 #include "plugin/MaterialPlugin.h"
 #include "plugin/PluginIds.h"
+#include "plugin/PluginRegister.h"
 #include "renderer/MaterialPool.h"
 
 namespace Kestal::Nubrix {
@@ -74,6 +74,6 @@ class SelectMaterial final : public NubrixMaterialPlugin<SelectMaterial, Materia
 
 }
 
-template<> void registerNode<MaterialType::Select>() { getNubrixPlugin()->registerNubrixPlugin<SelectMaterial>(); }
+template<> void registerNode<MaterialType::Select>() { getPluginRegister().registerNubrixPlugin<SelectMaterial>(); }
 
 }

@@ -1,5 +1,4 @@
 // A surface that stands for what is on a photograph, and takes the shadows and reflections of the scene.
-#include "app/Plugin.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseShader.h"
 #include "cinema/BaseTag.h"
@@ -14,6 +13,7 @@
 #include "nubrix/utils/VDPool.h"
 #include "plugin/MaterialPlugin.h"
 #include "plugin/PluginIds.h"
+#include "plugin/PluginRegister.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/RenderSession.h"
 #include "renderer/materials/EnvironmentMaterials.h"
@@ -122,7 +122,7 @@ class ShadowCatcherMaterial final : public NubrixMaterialPlugin<ShadowCatcherMat
   static constexpr TexturedNumber TEXTURED_NUMBERS[] = {{ReflectionGlossiness.texture}};
 
   static Bool registerPlugin() {
-    getNubrixPlugin()->registerDescription(1057394, "mnubrixshadowcatcher_tooltips");
+    getPluginRegister().registerDescription(1057394, "mnubrixshadowcatcher_tooltips");
     return registerMaterial("mnubrixshadowcatcher", 1, 0x1);
   }
 
@@ -234,7 +234,7 @@ class ShadowCatcherMaterial final : public NubrixMaterialPlugin<ShadowCatcherMat
 }
 
 template<> void registerNode<MaterialType::ShadowCatcher>() {
-  getNubrixPlugin()->registerNubrixPlugin<ShadowCatcherMaterial>();
+  getPluginRegister().registerNubrixPlugin<ShadowCatcherMaterial>();
 }
 
 }

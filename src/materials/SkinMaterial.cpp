@@ -1,5 +1,4 @@
 // Skin: two reflections over three depths of scattered light.
-#include "app/Plugin.h"
 #include "cinema/Colour.h"
 #include "conversion/ContainerConverter.h"
 #include "materials/SkinMaterialParameters.h"
@@ -8,6 +7,7 @@
 #include "materials/utils/ChannelWriter.h"
 #include "plugin/MaterialPlugin.h"
 #include "plugin/PluginIds.h"
+#include "plugin/PluginRegister.h"
 #include "utils/Converter.h"
 #include "utils/DocumentUtils.h"
 
@@ -41,7 +41,7 @@ class SkinMaterial final : public NubrixMaterialPlugin<SkinMaterial, MaterialTyp
                                                         {ReflectionLayers[1].glossiness.texture}};
 
   static Bool registerPlugin() {
-    getNubrixPlugin()->registerDescription(1057331, "mskinmaterial_tooltips");
+    getPluginRegister().registerDescription(1057331, "mskinmaterial_tooltips");
     return registerMaterial("mskinmaterial", 1, 0x11);
   }
 
@@ -185,6 +185,6 @@ class SkinMaterial final : public NubrixMaterialPlugin<SkinMaterial, MaterialTyp
 
 }
 
-template<> void registerNode<MaterialType::Skin>() { getNubrixPlugin()->registerNubrixPlugin<SkinMaterial>(); }
+template<> void registerNode<MaterialType::Skin>() { getPluginRegister().registerNubrixPlugin<SkinMaterial>(); }
 
 }

@@ -1,7 +1,6 @@
 // Fills objects with fog, smoke or glowing gas; their surface does not show.
 #include <algorithm>
 
-#include "app/Plugin.h"
 #include "conversion/ContainerConverter.h"
 #include "legacy/Legacy.h"
 #include "materials/utils/ChannelBaker.h"
@@ -9,6 +8,7 @@
 #include "materials/utils/ChannelWriter.h"
 #include "plugin/MaterialPlugin.h"
 #include "plugin/PluginIds.h"
+#include "plugin/PluginRegister.h"
 #include "utils/DocumentUtils.h"
 
 namespace Kestal::Nubrix {
@@ -28,7 +28,7 @@ class VolumeMaterial final : public NubrixMaterialPlugin<VolumeMaterial, Materia
                                          {Emission.amount, 1.0},   {StepSize, 10.0}};
 
   static Bool registerPlugin() {
-    getNubrixPlugin()->registerDescription(1057332, "mvolumematerial_tooltips");
+    getPluginRegister().registerDescription(1057332, "mvolumematerial_tooltips");
     return registerMaterial("mvolumematerial", 2, 0x11);
   }
 
@@ -113,6 +113,6 @@ class VolumeMaterial final : public NubrixMaterialPlugin<VolumeMaterial, Materia
 
 }
 
-template<> void registerNode<MaterialType::Volume>() { getNubrixPlugin()->registerNubrixPlugin<VolumeMaterial>(); }
+template<> void registerNode<MaterialType::Volume>() { getPluginRegister().registerNubrixPlugin<VolumeMaterial>(); }
 
 }

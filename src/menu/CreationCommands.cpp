@@ -91,15 +91,15 @@ template<Int32 type, Int32 id> class MaterialCommandData final : public MenuItem
 };
 
 template<Int32 type, Int32 id> void registerMaterialCommand() {
-  getNubrixPlugin()->registerNubrixPlugin<MaterialCommandData<type, id>>();
+  getPluginRegister().registerNubrixPlugin<MaterialCommandData<type, id>>();
 }
 
 }
 
 template<> void registerCommand<CommandId::Camera>() {
-  getNubrixPlugin()->registerNubrixPlugin<NubrixCameraMenuItem>();
+  getPluginRegister().registerNubrixPlugin<NubrixCameraMenuItem>();
 }
-template<> void registerCommand<CommandId::Hair>() { getNubrixPlugin()->registerNubrixPlugin<NubrixHairMenuItem>(); }
+template<> void registerCommand<CommandId::Hair>() { getPluginRegister().registerNubrixPlugin<NubrixHairMenuItem>(); }
 
 void registerMaterialCommands() {
   registerMaterialCommand<MaterialType::Physical, CommandId::PhysicalMaterial>();

@@ -1,4 +1,5 @@
 // All commands of the plug-in, in the order of their registration, and their places in the host's menus.
+#include "app/Plugin.h"
 #include "exchange/proxy/ProxyExporter.h"
 #include "exchange/proxy/ProxyObject.h"
 #include "exchange/standalone/NbdoExporter.h"
@@ -6,6 +7,7 @@
 #include "menu/MenuFactory.h"
 #include "menu/MenuItem.h"
 #include "plugin/PluginIds.h"
+#include "plugin/PluginInitialization.h"
 
 namespace Kestal::Nubrix {
 void registerMaterialCommands();
@@ -35,11 +37,11 @@ void PluginInitialization::registerMenu() {
 }
 
 void PluginInitialization::RegisterExchangePlugins() {
-  getNubrixPlugin()->registerNubrixPlugin<NbdoExporter>();
-  getNubrixPlugin()->registerNubrixPlugin<ProxyExporter>();
-  getNubrixPlugin()->registerNubrixPlugin<ProxyObject>();
+  getPluginRegister().registerNubrixPlugin<NbdoExporter>();
+  getPluginRegister().registerNubrixPlugin<ProxyExporter>();
+  getPluginRegister().registerNubrixPlugin<ProxyObject>();
   ExchangeRegister::registerExchange<NubrixProxyExchange>(ObjectType::Proxy);
-  getNubrixPlugin()->registerNubrixPlugin<VolumeGridObject>();
+  getPluginRegister().registerNubrixPlugin<VolumeGridObject>();
   ExchangeRegister::registerExchange<VolumeGridExchange>(ObjectType::VolumeGrid);
 }
 

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "app/Plugin.h"
 #include "menu/C4DCommandData.h"
 #include "menu/CommandIds.h"
+#include "plugin/PluginRegister.h"
 
 namespace Kestal::Nubrix {
 

@@ -6,6 +6,7 @@
 #include "gui/GlobalPreferences.h"
 #include "menu/MenuFactory.h"
 #include "menu/MenuItem.h"
+#include "plugin/PluginInitialization.h"
 #include "utils/Converter.h"
 
 namespace Kestal::Nubrix {
@@ -70,9 +71,9 @@ bool hadOtherShortcuts() {
 }
 
 template<> void registerCommand<CommandId::NodeEditor>() {
-  getNubrixPlugin()->registerNubrixPlugin<MaterialNodesMenuItem>();
+  getPluginRegister().registerNubrixPlugin<MaterialNodesMenuItem>();
   [&]<Int32... offset>(std::integer_sequence<Int32, offset...>) {
-    (getNubrixPlugin()->registerNubrixPlugin<EditorMenuItem<EditorCommand::First + offset>>(), ...);
+    (getPluginRegister().registerNubrixPlugin<EditorMenuItem<EditorCommand::First + offset>>(), ...);
   }
   (std::make_integer_sequence<Int32, EditorCommand::Last - EditorCommand::First + 1>());
 }

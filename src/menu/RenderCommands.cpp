@@ -1,4 +1,5 @@
 // Commands that start, resume and keep renders.
+#include "app/Plugin.h"
 #include "cinema/Filename.h"
 #include "menu/InteractiveOptionsDialog.h"
 #include "menu/MenuItem.h"
@@ -139,22 +140,22 @@ class WholePictureMenuItem final : public MenuItem<WholePictureMenuItem, Command
 }
 
 template<> void registerCommand<CommandId::WholePicture>() {
-  getNubrixPlugin()->registerNubrixPlugin<WholePictureMenuItem>();
+  getPluginRegister().registerNubrixPlugin<WholePictureMenuItem>();
 }
 template<> void registerCommand<CommandId::Interactive>() {
-  getNubrixPlugin()->registerNubrixPlugin<InteractiveMenuItem>();
+  getPluginRegister().registerNubrixPlugin<InteractiveMenuItem>();
 }
 template<> void registerCommand<CommandId::InteractiveInView>() {
-  getNubrixPlugin()->registerNubrixPlugin<InteractiveViewportMenuItem>();
+  getPluginRegister().registerNubrixPlugin<InteractiveViewportMenuItem>();
 }
 template<> void registerCommand<CommandId::SaveRenderState>() {
-  getNubrixPlugin()->registerNubrixPlugin<DumpExrMenuItem>();
+  getPluginRegister().registerNubrixPlugin<DumpExrMenuItem>();
 }
 template<> void registerCommand<CommandId::ResumeFromFile>() {
-  getNubrixPlugin()->registerNubrixPlugin<ResumeFromFileMenuItem>();
+  getPluginRegister().registerNubrixPlugin<ResumeFromFileMenuItem>();
 }
 template<> void registerCommand<CommandId::ResumeLastRender>() {
-  getNubrixPlugin()->registerNubrixPlugin<ResumeLastRenderMenuItem>();
+  getPluginRegister().registerNubrixPlugin<ResumeLastRenderMenuItem>();
 }
 
 }

@@ -2,6 +2,7 @@
 #include "app/Plugin.h"
 #include "cinema/CommandData.h"
 #include "menu/CommandHook.h"
+#include "plugin/PluginInitialization.h"
 #include "renderer/GlobalRenderInterface.h"
 #include "utils/PictureViewer.h"
 
@@ -76,5 +77,5 @@ void PluginInitialization::registerMenuHooks() {
 
 void PluginInitialization::initializeMenuHooks() {
   CommandHook::initializeHooks();
-  getNubrixPlugin()->registerFinalizer(&CommandHook::releaseHooks, PluginFinalizerPhase::ActivityEnd);
+  getPluginRegister().registerFinalizer(&CommandHook::releaseHooks, PluginFinalizerPhase::ActivityEnd);
 }

@@ -13,6 +13,7 @@
 #include "kestal/FileUtils.h"
 #include "menu/MenuItem.h"
 #include "plugin/PluginIds.h"
+#include "plugin/PluginInitialization.h"
 #include "utils/Converter.h"
 #include "utils/Logging.h"
 
@@ -161,30 +162,30 @@ bool MaterialLibraryMenuItem::initialize() {
 }
 
 template<> void registerCommand<CommandId::ColorMapping>() {
-  getNubrixPlugin()->registerNubrixPlugin<ColorMappingMenuItem>();
+  getPluginRegister().registerNubrixPlugin<ColorMappingMenuItem>();
 }
 template<> void registerCommand<CommandId::RenderPasses>() {
-  getNubrixPlugin()->registerNubrixPlugin<MultipassMenuItem>();
+  getPluginRegister().registerNubrixPlugin<MultipassMenuItem>();
 }
 template<> void registerCommand<CommandId::FrameBuffer>() {
-  getNubrixPlugin()->registerNubrixPlugin<OpenVfbMenuItem>();
+  getPluginRegister().registerNubrixPlugin<OpenVfbMenuItem>();
 }
 template<> void registerCommand<CommandId::MaterialLibrary>() {
-  getNubrixPlugin()->registerNubrixPlugin<MaterialLibraryMenuItem>();
+  getPluginRegister().registerNubrixPlugin<MaterialLibraryMenuItem>();
 }
 template<> void registerCommand<CommandId::Preferences>() {
-  getNubrixPlugin()->registerNubrixPlugin<PreferencesMenuItem>();
+  getPluginRegister().registerNubrixPlugin<PreferencesMenuItem>();
 }
 template<> void registerCommand<CommandId::Converter>() {
-  getNubrixPlugin()->registerNubrixPlugin<ConversionMenuItem>();
+  getPluginRegister().registerNubrixPlugin<ConversionMenuItem>();
 }
-template<> void registerCommand<CommandId::Help>() { getNubrixPlugin()->registerNubrixPlugin<HelpMenuItem>(); }
+template<> void registerCommand<CommandId::Help>() { getPluginRegister().registerNubrixPlugin<HelpMenuItem>(); }
 template<> void registerCommand<CommandId::UsageData>() {
-  getNubrixPlugin()->registerNubrixPlugin<TelemetryMenuItem>();
+  getPluginRegister().registerNubrixPlugin<TelemetryMenuItem>();
 }
 
 }
 
 void PluginInitialization::registerAbout() {
-  Kestal::Nubrix::getNubrixPlugin()->registerNubrixPlugin<Kestal::Nubrix::AboutMenuItem>();
+  Kestal::Nubrix::getPluginRegister().registerNubrixPlugin<Kestal::Nubrix::AboutMenuItem>();
 }

@@ -10,8 +10,8 @@
 #include "cinema/Registration.h"
 
 // Registration of host plug-ins in three layers: the host call per kind (NubrixPluginRegistration::Register), the
-// templates that a plug-in class derives from, and NubrixPlugin::registerNubrixPlugin, which notes failures and queues
-// the unregistration.
+// templates that a plug-in class derives from, and PluginRegister::registerNubrixPlugin, which notes failures and
+// queues the unregistration.
 
 namespace NubrixPluginRegistration {
 // In BasePlugin.cpp for ObjectData, NodeData, BaseNubrixMaterial, BaseNubrixShader, MaterialData, ShaderData, TagData,

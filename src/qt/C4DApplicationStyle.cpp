@@ -7,7 +7,7 @@
 #include <QStyleOption>
 #include <QToolButton>
 
-#include "app/Plugin.h"
+#include "plugin/PluginRegister.h"
 #include "qt/QtSetup.h"
 
 namespace Kestal::Nubrix {
@@ -321,7 +321,7 @@ void setC4DApplicationStyleForQt() {
   former->setParent(style);
   style->setLook(former);
   QApplication::setStyle(style);
-  getNubrixPlugin()->registerFinalizer(
+  getPluginRegister().registerFinalizer(
       [style = QPointer<QStyle>(style), former] {
         if (!style || QApplication::style() != style) return;
         former->setParent(nullptr);

@@ -14,6 +14,7 @@
 #include "kestal/MainThread.h"
 #include "legacy/Legacy.h"
 #include "nubrixcore/SettingIds.h"
+#include "plugin/PluginInitialization.h"
 #include "renderer/GlobalRenderInterface.h"
 #include "renderer/Multipass.h"
 #include "renderer/RenderFrameData.h"

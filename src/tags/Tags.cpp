@@ -1,10 +1,11 @@
-#include "app/Plugin.h"
 #include "plugin/PluginIds.h"
+#include "plugin/PluginInitialization.h"
+#include "plugin/PluginRegister.h"
 #include "tags/CompositingTag.h"
 #include "tags/SkyTag.h"
 
 void PluginInitialization::RegisterTags() {
-  Kestal::Nubrix::NubrixPlugin& plugin = *Kestal::Nubrix::getNubrixPlugin();
+  Kestal::Nubrix::PluginRegister& plugin = Kestal::Nubrix::getPluginRegister();
   plugin.registerNubrixPlugin<Kestal::Nubrix::SkyTag>();
   Kestal::Nubrix::registerNode<Kestal::Nubrix::TagType::Camera>();
   plugin.registerNubrixPlugin<CompositingTag>();

@@ -1,6 +1,5 @@
 #include "utils/TelemetryUtils.h"
 
-#include "app/Plugin.h"
 #include "cinema/BasePlugin.h"
 #include "cinema/BaseShader.h"
 #include "cinema/Description.h"
@@ -53,13 +52,11 @@ template<class Node> void count(Node* first, int mode, FlatMap<String, SceneStat
 
 }
 
-void C4DTelemetry::initialize() {
-  getNubrixPlugin()->registerFinalizer(
-      [] {
-        auto const texts = gTypeTexts.access();
-        *texts = {};
-      },
-      PluginFinalizerPhase::PluginEnd);
+Function<void()> C4DTelemetry::initialize() {
+  return [] {
+    auto const texts = gTypeTexts.access();
+    *texts = {};
+  };
 }
 
 SceneStatisticsMessage C4DTelemetry::gatherSceneStatisticsMessageData(BaseDocument* document) {

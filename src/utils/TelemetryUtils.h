@@ -23,7 +23,7 @@ class C4DTelemetry {
   };
   using Software = Telemetry::AppSessionBeginMessage::Software;
 
-  static void initialize();  // before the first report; ends with the plug-in
+  static Function<void()> initialize();  // before the first report; gives what is to run when the plug-in ends
   static Software gatherC4dVersionData();
   static Stack<Software> gatherActivePluginsMessageData();  // module files, without their folders
   static Telemetry::SceneStatisticsMessage gatherSceneStatisticsMessageData(BaseDocument*);  // how many of which type

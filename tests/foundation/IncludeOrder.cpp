@@ -45,7 +45,6 @@ std::vector<Include> const EXCEPTIONS = {
     {"utils/PictureViewer.cpp", "app/Plugin.h"},
     {"utils/PictureViewer.cpp", "gui/GlobalPreferences.h"},
     {"utils/PictureViewer.cpp", "renderer/RenderSession.h"},
-    {"utils/TelemetryUtils.cpp", "app/Plugin.h"},
     {"utils/TelemetryUtils.cpp", "plugin/HostVersion.h"},
     {"utils/TelemetryUtils.cpp", "renderer/utils/SynchronizedSettings.h"},
     {"utils/TextureBakingThread.cpp", "materials/NubrixMaterialParameters.h"},

@@ -1,18 +1,18 @@
 // The render passes at the start-up.
-#include "app/Plugin.h"
 #include "gui/multipass/passes/BasePassInterface.h"
 #include "plugin/PluginIds.h"
 #include "plugin/PluginInitialization.h"
+#include "plugin/PluginRegister.h"
 
 namespace Kestal::Nubrix::Multipass {
 
 // Several kinds of passes share a description.
 static void registerDescriptions() {
-  getNubrixPlugin()->registerDescription(1033783, "multipass_config");
+  getPluginRegister().registerDescription(1033783, "multipass_config");
   FlatSet<Int32> registered;
   for (BasePassInfo const& pass : BasePassInterface::getAllPasses()) {
     BasePassInterface::DescriptionResource const description = pass.passInterface->getDescription();
-    if (!registered.contains(description.id)) getNubrixPlugin()->registerDescription(description.id, description.name);
+    if (!registered.contains(description.id)) getPluginRegister().registerDescription(description.id, description.name);
     registered.insert(Int32(description.id));
   }
 }

@@ -1,4 +1,3 @@
-#include "app/Plugin.h"
 #include "cinema/Description.h"
 #include "cinema/GeResource.h"
 #include "cinema/HyperFile.h"
@@ -7,6 +6,7 @@
 #include "cinema/PanelKeys.h"
 #include "gui/ExtendedDescription.h"
 #include "gui/multipass/passes/BasePassInterface.h"
+#include "plugin/PluginRegister.h"
 #include "utils/PanelEntries.h"
 
 namespace Kestal::Nubrix::Multipass {
@@ -124,5 +124,5 @@ class MultipassDescriptionNode final : public NubrixNodePlugin<MultipassDescript
 }
 
 template<> void Kestal::Nubrix::registerNode<Kestal::Nubrix::HiddenType::Pass>() {
-  getNubrixPlugin()->registerNubrixPlugin<Multipass::MultipassDescriptionNode>();
+  getPluginRegister().registerNubrixPlugin<Multipass::MultipassDescriptionNode>();
 }

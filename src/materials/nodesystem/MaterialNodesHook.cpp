@@ -1,10 +1,10 @@
 #include "materials/nodesystem/MaterialNodesHook.h"
 
-#include "app/Plugin.h"
 #include "cinema/HyperFile.h"
 #include "cinema/SceneHookData.h"
 #include "plugin/BasePlugin.h"
 #include "plugin/PluginIds.h"
+#include "plugin/PluginRegister.h"
 
 namespace Kestal::Nubrix {
 
@@ -94,9 +94,9 @@ Optional<C4DUniqueID> MaterialNodesHook::takeOldTexture(BaseDocument& document, 
   return id;
 }
 
-template<> void registerNode<HiddenType::MaterialNodesHook>() { getNubrixPlugin()->registerNubrixPlugin<Hook>(); }
+template<> void registerNode<HiddenType::MaterialNodesHook>() { getPluginRegister().registerNubrixPlugin<Hook>(); }
 template<> void registerNode<HiddenType::ShaderControl>() {
-  getNubrixPlugin()->registerNubrixPlugin<OldTextureHolder>();
+  getPluginRegister().registerNubrixPlugin<OldTextureHolder>();
 }
 
 }

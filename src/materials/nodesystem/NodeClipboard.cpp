@@ -4,7 +4,6 @@
 #include <cmath>
 #include <unordered_set>
 
-#include "app/Plugin.h"
 #include "cinema/AtomArray.h"
 #include "cinema/AttributePanel.h"
 #include "cinema/BaseMaterial.h"
@@ -12,6 +11,7 @@
 #include "materials/CopyPasteHandler.h"
 #include "materials/nodesystem/MaterialNodesHook.h"
 #include "materials/nodesystem/NodeCopies.h"
+#include "plugin/PluginRegister.h"
 
 namespace Kestal::Nubrix::NodeSystem {
 
@@ -92,7 +92,7 @@ void NodeClipboard::copy(Stack<NodeSystemUiNode*> const& nodes) {
     mIsReleasedAtEnd = false;
   };
   if (!std::exchange(mIsReleasedAtEnd, true))
-    getNubrixPlugin()->registerFinalizer(release, PluginFinalizerPhase::ActivityEnd);
+    getPluginRegister().registerFinalizer(release, PluginFinalizerPhase::ActivityEnd);
   mDocument = textures.empty() ? nullptr : makeDocumentOf(textures);
   mHasMaterials = materials.GetCount();
   if (mHasMaterials) copyInHost(materials);

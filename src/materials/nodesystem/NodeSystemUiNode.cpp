@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
-#include "app/Plugin.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
 #include "materials/nodesystem/INodePortsHandler.h"
 #include "materials/nodesystem/PreviewCache.h"
 #include "materials/shaders/SharedShader.h"
 #include "materials/utils/ShaderTree.h"
+#include "plugin/PluginRegister.h"
 
 namespace Kestal::Nubrix::NodeSystem {
 
@@ -360,5 +360,5 @@ bool GroupPortAutoOpener::open(NodeSystemUiNode* node, int row) {
 }
 
 template<> void Kestal::Nubrix::registerNode<Kestal::Nubrix::HiddenType::EditorView>() {
-  getNubrixPlugin()->registerNubrixPlugin<NodeSystem::NodeSystemUiNode>();
+  getPluginRegister().registerNubrixPlugin<NodeSystem::NodeSystemUiNode>();
 }

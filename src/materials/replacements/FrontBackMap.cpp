@@ -1,8 +1,8 @@
 // One colour on the front of a surface and another one on its back.
-#include "app/Plugin.h"
 #include "materials/maps/AbstractCinemaMap.h"
 #include "materials/replacements/ShaderReplacements.h"
 #include "materials/shaders/ShaderExport.h"
+#include "plugin/PluginRegister.h"
 #include "renderer/MaterialPool.h"
 #include "tintora/ShadeContext.h"
 
@@ -46,7 +46,7 @@ EntityHolder<IMap> NormalDirectionShaderReplacement::buildMap(BaseNubrixShader::
 }
 
 template<> void registerNode<NodeType::NormalDirectionShader>() {
-  getNubrixPlugin()->registerNubrixPlugin<NormalDirectionShaderReplacement>();
+  getPluginRegister().registerNubrixPlugin<NormalDirectionShaderReplacement>();
 }
 
 }

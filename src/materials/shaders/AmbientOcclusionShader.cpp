@@ -1,10 +1,10 @@
 // Dirt in corners, light on worn edges: colours by how much of the world close by covers a point.
-#include "app/Plugin.h"
 #include "cinema/ShaderSampling.h"
 #include "conversion/ContainerConverter.h"
 #include "materials/maps/SimpleMaps.h"
 #include "materials/utils/SlotImport.h"
 #include "plugin/PluginIds.h"
+#include "plugin/PluginRegister.h"
 #include "plugin/ShaderPlugin.h"
 #include "renderer/materials/ShaderMaps.h"
 #include "tintora/AoMap.h"
@@ -146,6 +146,6 @@ class AoShader final : public NubrixShaderPlugin<AoShader, ShaderType::AmbientOc
 
 }
 
-template<> void registerNode<ShaderType::AmbientOcclusion>() { getNubrixPlugin()->registerNubrixPlugin<AoShader>(); }
+template<> void registerNode<ShaderType::AmbientOcclusion>() { getPluginRegister().registerNubrixPlugin<AoShader>(); }
 
 }

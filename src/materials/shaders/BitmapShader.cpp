@@ -1,7 +1,6 @@
 // An image, or a set of images that are the tiles of one texture.
 #include <algorithm>
 
-#include "app/Plugin.h"
 #include "cinema/C4DThread.h"
 #include "cinema/Description.h"
 #include "cinema/Files.h"
@@ -14,6 +13,7 @@
 #include "materials/shaders/BitmapTexture.h"
 #include "nubrix/utils/VDPool.h"
 #include "plugin/PluginIds.h"
+#include "plugin/PluginRegister.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/materials/AwaitedImages.h"
 #include "renderer/materials/ShaderMaps.h"
@@ -391,6 +391,6 @@ BaseShader* BitmapShader::importShader(EntityHolder<TextureMap> const& map, Base
 
 }
 
-template<> void registerNode<ShaderType::Bitmap>() { getNubrixPlugin()->registerNubrixPlugin<BitmapShader>(); }
+template<> void registerNode<ShaderType::Bitmap>() { getPluginRegister().registerNubrixPlugin<BitmapShader>(); }
 
 }

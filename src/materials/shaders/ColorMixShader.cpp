@@ -1,8 +1,8 @@
 // A colour mixed with a texture, as materials have it, for places that take only a texture.
-#include "app/Plugin.h"
 #include "materials/shaders/ColorMixParameters.h"
 #include "materials/utils/SlotImport.h"
 #include "plugin/PluginIds.h"
+#include "plugin/PluginRegister.h"
 #include "plugin/ShaderPlugin.h"
 #include "tintora/ColorMathMap.h"
 #include "tintora/ConstantColorMap.h"
@@ -58,6 +58,6 @@ class ColorMixShader final : public NubrixShaderPlugin<ColorMixShader, ShaderTyp
 
 }
 
-template<> void registerNode<ShaderType::ColorMix>() { getNubrixPlugin()->registerNubrixPlugin<ColorMixShader>(); }
+template<> void registerNode<ShaderType::ColorMix>() { getPluginRegister().registerNubrixPlugin<ColorMixShader>(); }
 
 }

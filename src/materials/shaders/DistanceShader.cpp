@@ -1,5 +1,4 @@
 // Colours a surface by its distance to chosen objects.
-#include "app/Plugin.h"
 #include "cinema/BaseObject.h"
 #include "cinema/CustomData.h"
 #include "cinema/ShaderSampling.h"
@@ -7,6 +6,7 @@
 #include "materials/nodesystem/PortMessage.h"
 #include "materials/shaders/DistanceGeometry.h"
 #include "plugin/PluginIds.h"
+#include "plugin/PluginRegister.h"
 #include "plugin/ShaderPlugin.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/materials/MaterialDependencies.h"
@@ -95,6 +95,6 @@ class DistanceShader final : public NubrixShaderPlugin<DistanceShader, ShaderTyp
 
 }
 
-template<> void registerNode<ShaderType::Distance>() { getNubrixPlugin()->registerNubrixPlugin<DistanceShader>(); }
+template<> void registerNode<ShaderType::Distance>() { getPluginRegister().registerNubrixPlugin<DistanceShader>(); }
 
 }

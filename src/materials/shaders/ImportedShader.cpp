@@ -1,10 +1,10 @@
 #include "materials/shaders/ImportedShader.h"
 
-#include "app/Plugin.h"
 #include "cinema/HyperFile.h"
 #include "cinema/Memory.h"
 #include "kestal/EntitySerialization.h"
 #include "kestal/Streams.h"
+#include "plugin/PluginRegister.h"
 #include "renderer/materials/ShaderMaps.h"
 #include "tintora/ConstantColorMap.h"
 #include "utils/Logging.h"
@@ -97,6 +97,6 @@ Bool ImportedShader::CopyTo(NodeData* dest, GeListNode* source, GeListNode* dest
   return NubrixShaderPlugin::CopyTo(dest, source, destNode, flags, trans);
 }
 
-template<> void registerNode<ShaderType::Imported>() { getNubrixPlugin()->registerNubrixPlugin<ImportedShader>(); }
+template<> void registerNode<ShaderType::Imported>() { getPluginRegister().registerNubrixPlugin<ImportedShader>(); }
 
 }

@@ -1,9 +1,9 @@
 // Two colours or textures, one over the other.
-#include "app/Plugin.h"
 #include "materials/nodesystem/PortMessage.h"
 #include "materials/shaders/MixtureParameters.h"
 #include "materials/utils/SlotImport.h"
 #include "plugin/PluginIds.h"
+#include "plugin/PluginRegister.h"
 #include "plugin/ShaderPlugin.h"
 #include "tintora/MixMap.h"
 
@@ -76,6 +76,6 @@ class MixtureShader final : public NubrixShaderPlugin<MixtureShader, ShaderType:
 
 }
 
-template<> void registerNode<ShaderType::Mixture>() { getNubrixPlugin()->registerNubrixPlugin<MixtureShader>(); }
+template<> void registerNode<ShaderType::Mixture>() { getPluginRegister().registerNubrixPlugin<MixtureShader>(); }
 
 }

@@ -1,5 +1,4 @@
 // Bends a surface by a texture of normals.
-#include "app/Plugin.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
@@ -8,6 +7,7 @@
 #include "materials/shaders/NormalParameters.h"
 #include "materials/utils/SlotImport.h"
 #include "plugin/PluginIds.h"
+#include "plugin/PluginRegister.h"
 #include "plugin/ShaderPlugin.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/materials/ShaderMaps.h"
@@ -148,6 +148,6 @@ BaseShader* NormalShader::importShader(EntityHolder<Kestal::NormalMap> const& ma
 
 }
 
-template<> void registerNode<ShaderType::Normal>() { getNubrixPlugin()->registerNubrixPlugin<NormalShader>(); }
+template<> void registerNode<ShaderType::Normal>() { getPluginRegister().registerNubrixPlugin<NormalShader>(); }
 
 }

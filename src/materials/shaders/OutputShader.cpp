@@ -1,7 +1,6 @@
 // Corrects the colours of a texture: values as in a photo program, a look-up table, curves.
 #include <algorithm>
 
-#include "app/Plugin.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
 #include "conversion/SplineConverter.h"
@@ -10,6 +9,7 @@
 #include "materials/shaders/TonemapControlParameters.h"
 #include "materials/utils/SlotImport.h"
 #include "plugin/PluginIds.h"
+#include "plugin/PluginRegister.h"
 #include "plugin/ShaderPlugin.h"
 #include "renderer/materials/ShaderMaps.h"
 #include "tintora/ColorCorrectMap.h"
@@ -251,6 +251,6 @@ BaseShader* OutputShader::importShader(EntityHolder<ColorCorrectMap> const& map,
 
 }
 
-template<> void registerNode<ShaderType::Output>() { getNubrixPlugin()->registerNubrixPlugin<OutputShader>(); }
+template<> void registerNode<ShaderType::Output>() { getPluginRegister().registerNubrixPlugin<OutputShader>(); }
 
 }

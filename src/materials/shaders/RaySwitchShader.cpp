@@ -1,8 +1,8 @@
 // Another texture for each way in which a surface is seen.
-#include "app/Plugin.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/ShaderSampling.h"
 #include "plugin/PluginIds.h"
+#include "plugin/PluginRegister.h"
 #include "plugin/ShaderPlugin.h"
 #include "tintora/RaySwitcherMap.h"
 
@@ -40,6 +40,6 @@ class RaySwitchShader final : public NubrixShaderPlugin<RaySwitchShader, ShaderT
 
 }
 
-template<> void registerNode<ShaderType::RaySwitch>() { getNubrixPlugin()->registerNubrixPlugin<RaySwitchShader>(); }
+template<> void registerNode<ShaderType::RaySwitch>() { getPluginRegister().registerNubrixPlugin<RaySwitchShader>(); }
 
 }

@@ -1,9 +1,9 @@
 // Bends the normals near edges as if they were rounded.
-#include "app/Plugin.h"
 #include "cinema/ShaderSampling.h"
 #include "conversion/ContainerConverter.h"
 #include "materials/shaders/RoundEdgesParameters.h"
 #include "plugin/PluginIds.h"
+#include "plugin/PluginRegister.h"
 #include "plugin/ShaderPlugin.h"
 #include "tintora/RoundEdgesMap.h"
 
@@ -78,6 +78,6 @@ class RoundEdgesShader final : public NubrixShaderPlugin<RoundEdgesShader, Shade
 
 }
 
-template<> void registerNode<ShaderType::RoundEdges>() { getNubrixPlugin()->registerNubrixPlugin<RoundEdgesShader>(); }
+template<> void registerNode<ShaderType::RoundEdges>() { getPluginRegister().registerNubrixPlugin<RoundEdgesShader>(); }
 
 }

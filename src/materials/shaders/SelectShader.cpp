@@ -1,7 +1,7 @@
 // Keeps several textures in one place and shows one of them.
-#include "app/Plugin.h"
 #include "materials/utils/RadioButtonController.h"
 #include "plugin/PluginIds.h"
+#include "plugin/PluginRegister.h"
 #include "plugin/ShaderPlugin.h"
 #include "tintora/ConstantColorMap.h"
 
@@ -53,6 +53,6 @@ class SelectShader final : public NubrixShaderPlugin<SelectShader, ShaderType::S
 
 }
 
-template<> void registerNode<ShaderType::Select>() { getNubrixPlugin()->registerNubrixPlugin<SelectShader>(); }
+template<> void registerNode<ShaderType::Select>() { getPluginRegister().registerNubrixPlugin<SelectShader>(); }
 
 }

@@ -1,6 +1,5 @@
 #include "materials/shaders/SharedShader.h"
 
-#include "app/Plugin.h"
 #include "cinema/Description.h"
 #include "cinema/HyperFile.h"
 #include "cinema/NodeTypes.h"
@@ -8,6 +7,7 @@
 #include "materials/nodesystem/MaterialNodesHook.h"
 #include "materials/shaders/SharedShaderParameters.h"
 #include "materials/utils/ShaderTree.h"
+#include "plugin/PluginRegister.h"
 #include "renderer/MaterialPool.h"
 #include "tintora/ConstantColorMap.h"
 #include "utils/PanelEntries.h"
@@ -326,6 +326,6 @@ void SharedShader::convertOldData() {
   hold(texture, texture ? id : C4DUniqueID(), nullptr);
 }
 
-template<> void registerNode<ShaderType::Shared>() { getNubrixPlugin()->registerNubrixPlugin<SharedShader>(); }
+template<> void registerNode<ShaderType::Shared>() { getPluginRegister().registerNubrixPlugin<SharedShader>(); }
 
 }

@@ -1,9 +1,9 @@
 // A physical sky as a texture. It shares its parameters, and its way to a sun, with the sky tag and the sky object.
-#include "app/Plugin.h"
 #include "cinema/BaseDocument.h"
 #include "lights/NubrixSkyUi.h"
 #include "lights/SkyParameters.h"
 #include "plugin/PluginIds.h"
+#include "plugin/PluginRegister.h"
 #include "plugin/ShaderPlugin.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/materials/MaterialDependencies.h"
@@ -46,6 +46,6 @@ class SkyShader final : public NubrixShaderPlugin<SkyShader, ShaderType::Sky> {
 
 }
 
-template<> void registerNode<ShaderType::Sky>() { getNubrixPlugin()->registerNubrixPlugin<SkyShader>(); }
+template<> void registerNode<ShaderType::Sky>() { getPluginRegister().registerNubrixPlugin<SkyShader>(); }
 
 }

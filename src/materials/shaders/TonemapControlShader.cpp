@@ -1,7 +1,7 @@
 // Hands a texture on and says which steps of the display act on it.
-#include "app/Plugin.h"
 #include "materials/shaders/TonemapControlParameters.h"
 #include "plugin/PluginIds.h"
+#include "plugin/PluginRegister.h"
 #include "plugin/ShaderPlugin.h"
 #include "tintora/TonemapControlMap.h"
 
@@ -30,7 +30,7 @@ class TonemapControlShader final : public NubrixShaderPlugin<TonemapControlShade
 }
 
 template<> void registerNode<ShaderType::TonemapControl>() {
-  getNubrixPlugin()->registerNubrixPlugin<TonemapControlShader>();
+  getPluginRegister().registerNubrixPlugin<TonemapControlShader>();
 }
 
 }

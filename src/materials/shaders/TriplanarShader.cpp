@@ -1,10 +1,10 @@
 // Projects textures from three sides, for objects whose texture coordinates are bad or missing.
-#include "app/Plugin.h"
 #include "cinema/ShaderSampling.h"
 #include "materials/maps/C4DUvwAttachingMap.h"
 #include "materials/maps/SimpleMaps.h"
 #include "materials/utils/SlotImport.h"
 #include "plugin/PluginIds.h"
+#include "plugin/PluginRegister.h"
 #include "plugin/ShaderPlugin.h"
 #include "tintora/TriplanarMap.h"
 #include "utils/Converter.h"
@@ -105,6 +105,6 @@ class TriplanarShader final : public NubrixShaderPlugin<TriplanarShader, ShaderT
 
 }
 
-template<> void registerNode<ShaderType::Triplanar>() { getNubrixPlugin()->registerNubrixPlugin<TriplanarShader>(); }
+template<> void registerNode<ShaderType::Triplanar>() { getPluginRegister().registerNubrixPlugin<TriplanarShader>(); }
 
 }

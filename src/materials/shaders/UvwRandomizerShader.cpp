@@ -1,10 +1,10 @@
 // Lays a texture differently on every object, or every tile of it, so that nothing repeats.
-#include "app/Plugin.h"
 #include "cinema/ShaderSampling.h"
 #include "materials/maps/C4DUvwAttachingMap.h"
 #include "materials/maps/SimpleMaps.h"
 #include "materials/utils/SlotImport.h"
 #include "plugin/PluginIds.h"
+#include "plugin/PluginRegister.h"
 #include "plugin/ShaderPlugin.h"
 #include "tintora/UvwRandomizerMap.h"
 
@@ -133,7 +133,7 @@ class UvwRandomizerShader final : public NubrixShaderPlugin<UvwRandomizerShader,
 }
 
 template<> void registerNode<ShaderType::UvwRandomizer>() {
-  getNubrixPlugin()->registerNubrixPlugin<UvwRandomizerShader>();
+  getPluginRegister().registerNubrixPlugin<UvwRandomizerShader>();
 }
 
 }

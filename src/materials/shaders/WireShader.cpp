@@ -1,10 +1,10 @@
 // Draws the edges and corners of a mesh.
-#include "app/Plugin.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/ShaderSampling.h"
 #include "materials/maps/SimpleMaps.h"
 #include "plugin/PluginIds.h"
+#include "plugin/PluginRegister.h"
 #include "plugin/ShaderPlugin.h"
 #include "tintora/WireframeMap.h"
 #include "utils/ColorSpace.h"
@@ -120,6 +120,6 @@ class WireShader final : public NubrixShaderPlugin<WireShader, ShaderType::Wire>
 
 }
 
-template<> void registerNode<ShaderType::Wire>() { getNubrixPlugin()->registerNubrixPlugin<WireShader>(); }
+template<> void registerNode<ShaderType::Wire>() { getPluginRegister().registerNubrixPlugin<WireShader>(); }
 
 }

@@ -1,8 +1,8 @@
 #include "materials/utils/MaterialImporter.h"
 
-#include "app/Plugin.h"
 #include "cinema/NodeTypes.h"
 #include "materials/shaders/ImportedShader.h"
+#include "plugin/PluginRegister.h"
 #include "utils/ColorSpace.h"
 #include "utils/Converter.h"
 
@@ -25,7 +25,7 @@ void MaterialImporter::dropAtTheEnd() {
     sMaterialImporters = {};
     sMapImporters = {};
   };
-  getNubrixPlugin()->registerFinalizer(drop, PluginFinalizerPhase::ActivityEnd);
+  getPluginRegister().registerFinalizer(drop, PluginFinalizerPhase::ActivityEnd);
 }
 
 BaseMaterial* MaterialImporter::importMaterial(EntityHolder<IMaterialHandle> const& handle, BaseDocument* document,
