@@ -29,6 +29,10 @@ std::vector<Folders> const ROWS = {{"foundation"},
                                    {"renderer"},
                                    {"gui", "dialogs", "exchange", "menu", "legacy", "qt", "app"}};
 
+// The render core's folders from the ground up, for its headers.
+std::vector<std::string> const CORE_ORDER = {"basics", "scene", "materials", "media",
+                                             "lights", "paths", "frame",     "denoiser"};
+
 // Sources of the lowest rows that still include something above them. This list only gets shorter.
 std::vector<Include> const EXCEPTIONS = {
     {"nubrix/utils/InstanceData.cpp", "conversion/ObjectConverter.h"},
@@ -112,4 +116,16 @@ TEST(IncludeOrder, ThePlatformKnowsOfThePlugInOnlyWhatItShares) {
       else
         EXPECT_LE(findRow(included), 1) << "platform/" << file << " includes " << included;
     }
+}
+
+TEST(IncludeOrder, HeadersOfTheCoreIncludeDownwardsOnly) {
+  std::string const prefix = "nubrixcore/src/";
+  // The render loop lies in no folder and stands above them all.
+  auto const findFolder = [&](std::string const& file) {
+    return std::ranges::find(CORE_ORDER, file.substr(prefix.size(), file.find('/', prefix.size()) - prefix.size()));
+  };
+  for (auto const& [file, included] : readIncludes(SOURCE_DIR "/platform", ".h")) {
+    if (!file.starts_with(prefix) || !included.starts_with(prefix)) continue;
+    EXPECT_LE(findFolder(included), findFolder(file)) << "platform/" << file << " includes " << included;
+  }
 }
