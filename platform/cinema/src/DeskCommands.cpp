@@ -122,10 +122,12 @@ Bool SaveFile(BaseDocument* document) {
   Bool const isForeign = FileExists(file) && !(FileStamp(file) == SourceOf(*document).stamp);
   if (isForeign || HasComments(file)) {
     String const go = isForeign ? "Replace" : "Save", elsewhere = "Save As…";
+    // The first is what Return means: it must not cost somebody else's work.
+    std::vector const answers = isForeign ? std::vector{elsewhere, go} : std::vector{go, elsewhere};
     String const answer =
         AskWhich(isForeign ? file.GetString() + " was changed by somebody else after it was opened here. Replace it?"
                            : "Saving removes the comments from " + file.GetString() + ".",
-                 {go, elsewhere});
+                 answers);
     if (answer == elsewhere) return AskAndSave(document);
     // Where nobody could be asked, comments are not worth the work.
     if (!(answer == go) && (isForeign || IsSomebodyThere())) return false;

@@ -1,6 +1,7 @@
 #include "cinema/src/render/ImageOutput.h"
 
 #include <cstdio>
+#include <filesystem>
 
 #include "cinema/BaseDocument.h"
 #include "cinema/BitmapFilters.h"
@@ -12,6 +13,8 @@
 #include "cinema/src/FreeName.h"
 #include "cinema/src/render/BitmapContent.h"
 #include "cinema/src/render/ImageFile.h"
+
+namespace fs = std::filesystem;
 
 namespace {
 // Parameters of the render settings.
@@ -94,6 +97,12 @@ class Output {
       name += number;
     }
     withSuffix.SetFile(name + "." + ending);
+    // What leads back out of a missing folder leads to the same file before that is made and after it.
+    std::string const folder = withSuffix.GetDirectory().GetString().ToUtf8();
+    if (folder.find("..") == folder.npos) return withSuffix;
+    std::error_code error;
+    if (fs::path const real = fs::weakly_canonical(folder, error); !error)
+      withSuffix.SetDirectory(Filename(real.c_str()));
     return withSuffix;
   }
 
