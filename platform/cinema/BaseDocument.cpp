@@ -64,7 +64,10 @@ void BaseDocument::SetDocumentPath(Filename const& path) { mPath = path; }
 Filename BaseDocument::GetDocumentName() const { return mName; }
 void BaseDocument::SetDocumentName(Filename const& name) { mName = name; }
 BaseContainer* BaseDocument::GetSettingsInstance(Int32 id) { return id == 2 ? GetDataInstance() : nullptr; }
-void BaseDocument::SetChanged() { mChanged = true; }
+void BaseDocument::SetChanged() {
+  mChanged = true;
+  ++mEdits;
+}
 Bool BaseDocument::IsChanged() const { return mChanged; }
 
 DocumentSource& SourceOf(BaseDocument& document) {

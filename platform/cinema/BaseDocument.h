@@ -79,6 +79,7 @@ class BaseDocument : public BaseList2D {
   Bool Undo();
   Bool Redo();
   void EnableUndo(Bool);  // on when new; off: StartUndo is false
+  Bool IsInEdit() const;  // between StartUndo and EndUndo
   Bool UserSetParameter(BaseList2D* node, DescID const&, GeData const&);
   Bool UserPressButton(BaseList2D* node, Int32 id);
 
@@ -94,6 +95,7 @@ class BaseDocument : public BaseList2D {
   void AddMissingHooks();  // one node for every registered scene hook
   void AddMissingView();
   void ClearChanged() { mChanged = false; }
+  UInt32 GetEdits() const { return mEdits; }  // grows with every SetChanged, whatever is saved meanwhile
 
  private:
   GeListHead mObjects, mMaterials, mRenderData, mSceneHooks, mLayers, mViews;
@@ -105,6 +107,7 @@ class BaseDocument : public BaseList2D {
   BaseLink mActiveView, mRenderView;  // empty: the first one
   EXECUTIONFLAGS mInteraction{};
   std::atomic<Bool> mChanged{false};
+  std::atomic<UInt32> mEdits{0};
   std::unique_ptr<UndoHistory> mUndo;
   PickSessionDataStruct* mPickSession = nullptr;  // the caller's
 };

@@ -233,24 +233,25 @@ Bool BaseDocument::StartUndo() { return mUndo->Open(); }
 Bool BaseDocument::EndUndo() { return mUndo->Close(); }
 Bool BaseDocument::AddUndo(Int32 type, void* node, Bool) {
   if (!node) return false;
-  mChanged = true;
+  SetChanged();
   return mUndo->Record(type, *static_cast<BaseList2D*>(node));
 }
 Bool BaseDocument::Undo() {
   if (!mUndo->Undo()) return false;
-  mChanged = true;
+  SetChanged();
   SendDocumentEventToAll(*this, DocumentEvent::Undone);
   EventAdd();
   return true;
 }
 Bool BaseDocument::Redo() {
   if (!mUndo->Redo()) return false;
-  mChanged = true;
+  SetChanged();
   SendDocumentEventToAll(*this, DocumentEvent::Redone);
   EventAdd();
   return true;
 }
 void BaseDocument::EnableUndo(Bool on) { mUndo->Enable(on); }
+Bool BaseDocument::IsInEdit() const { return mUndo->IsOpen(); }
 
 // The user's edits
 Bool BaseDocument::UserSetParameter(BaseList2D* node, DescID const& id, GeData const& value) {

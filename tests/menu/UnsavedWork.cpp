@@ -1,4 +1,6 @@
 // What the user would have to do again.
+#include <QApplication>
+#include <QTimer>
 #include <fstream>
 #include <sstream>
 
@@ -12,6 +14,7 @@
 #include "cinema/NodeTypes.h"
 #include "cinema/PictureViewer.h"
 #include "cinema/RenderDocument.h"
+#include "cinema/src/gui/Hand.h"
 #include "cinema/src/gui/desk/Rescue.h"
 #include "support/RunningHost.h"
 
@@ -42,11 +45,29 @@ class UnsavedWork : public RunningHost {
     });
   }
 
+  BaseDocument* Find(char const* name) const {
+    BaseDocument* document = GetFirstDocument();
+    while (document && !(document->GetDocumentName() == Filename(name))) document = document->GetNext();
+    return document;
+  }
+
+  // As a crash ends the desk, or a power cut: nobody is told. What the next start asks is answered.
+  void EndSuddenly(char const* answer) {
+    Restart({});
+    host->Launch();
+    CallCommand(HostCommand::NewDocument);
+    script.Answer(Ask::Question, answer);
+    Rescue::ShowSaved();
+  }
+  void KeepCopies() {
+    while (Rescue::KeepCopies(0)) host->Pump(1);
+  }
+
   // A picture of the document "Shot", saved by itself as the file name says.
-  void RenderTo(std::string const& file) {
+  void RenderTo(std::string const& file, std::string const& more = "") {
     Write("shot.json", R"({"cinema": 1, "render": [{"active": true, "params": {"5008": 8, "5009": 8, "5033": 9001,
       "5076": true, "5041": {"file": ")" +
-                           file + R"("}}}]})");
+                           file + "\"}" + more + "}}]}");
     Open("shot.json");
     CallCommand(HostCommand::RenderToPictureViewer);
     ASSERT_TRUE(WaitForRender(60000));
@@ -147,6 +168,16 @@ TEST_F(UnsavedWork, RendersReplaceOnlyPicturesThatWereMadeHere) {
   RenderTo((folder / "seaside.png").string());
   EXPECT_TRUE(WasAsked("seaside.png"));
   EXPECT_EQ(Read(folder / "seaside.png"), "retouched");
+
+  // By way of a folder that is only made for the picture.
+  RenderTo("scenes/new/../../wedding.png");
+  EXPECT_EQ(Read(folder / "wedding.png"), "precious");
+
+  // Passes in files of their own.
+  Write("layers.exr", "precious");
+  RenderTo("other.png", R"(, "5200": true, "5201": true, "5202": true, "5203": 1106, "5206": {"file": "layers.exr"})");
+  EXPECT_EQ(Read(folder / "layers.exr"), "precious");
+  EXPECT_TRUE(fs::exists(folder / "layers_1.exr"));
 }
 
 TEST_F(UnsavedWork, ComesBackAfterTheDeskWasEndedFromOutside) {
@@ -158,16 +189,11 @@ TEST_F(UnsavedWork, ComesBackAfterTheDeskWasEndedFromOutside) {
   CallCommand(HostCommand::NewDocument);  // nobody has touched this one
   Rescue::SaveAll();
   fs::path const copies = folder / "nubrix/backups";
-  EXPECT_EQ(std::distance(fs::directory_iterator(copies), {}), 3) << "two documents and a note";
+  EXPECT_EQ(std::distance(fs::directory_iterator(copies), {}), 4) << "two documents, a note and its lock";
 
-  Restart({});
-  host->Launch();
-  CallCommand(HostCommand::NewDocument);
-  script.Answer(Ask::Question, "Open Documents");
-  Rescue::ShowSaved();
+  EndSuddenly("Open Documents");
   EXPECT_TRUE(WasAsked("scene.json"));
-  BaseDocument* scene = GetFirstDocument();
-  while (scene && !(scene->GetDocumentName() == Filename("scene.json"))) scene = scene->GetNext();
+  BaseDocument* scene = Find("scene.json");
   ASSERT_TRUE(scene);
   EXPECT_TRUE(scene->IsChanged());
   EXPECT_TRUE(scene->FindObject("Cube"));
@@ -179,4 +205,84 @@ TEST_F(UnsavedWork, ComesBackAfterTheDeskWasEndedFromOutside) {
   script.Reset();
   Rescue::ShowSaved();
   EXPECT_FALSE(WasAsked("scene.json")) << "it was told";
+}
+
+TEST_F(UnsavedWork, ASuddenEndCostsWhatWasDoneAfterTheLastCopy) {
+  Write("scene.json", R"({"cinema": 1, "objects": [{"type": 5160, "id": "ball"}]})");
+  Open("scene.json");
+  BaseDocument* scene = GetActiveDocument();
+  CallCommand(Ocube);
+  KeepCopies();
+  EXPECT_TRUE(scene->IsChanged()) << "a copy is no save";
+  scene->StartUndo();
+  scene->AddUndo(UNDOTYPE::CHANGE_SMALL, scene->GetFirstObject());
+  scene->GetFirstObject()->SetName("Half done");
+  KeepCopies();
+  Rescue::ShowSaved();
+  EXPECT_FALSE(WasAsked("scene.json")) << "its desk still runs";
+
+  // Offered until the user has saved or closed it, however often the desk ends.
+  for (Int32 i = 0; i < 2; ++i) {
+    EndSuddenly("Open Documents");
+    EXPECT_TRUE(WasAsked("scene.json")) << i;
+    scene = Find("scene.json");
+    ASSERT_TRUE(scene) << i;
+    EXPECT_TRUE(scene->FindObject("Cube")) << i;
+    EXPECT_FALSE(Find("scene.json")->GetNext()) << i;
+  }
+  SetActiveDocument(scene);
+  CallCommand(HostCommand::SaveDocument);
+  EXPECT_NE(Read(folder / "scene.json").find(R"("ball")"), std::string::npos) << "the names of ids";
+  Write("unsaved-ball.json", R"({"cinema": 1})");  // its copy has the name of a note
+  Open("unsaved-ball.json");
+  CallCommand(Ocube);
+  KeepCopies();
+  EndSuddenly("Open Documents");
+  ASSERT_TRUE(Find("unsaved-ball.json"));
+  SetActiveDocument(Find("unsaved-ball.json"));
+  script.Answer(Ask::Question, "Don't Save");
+  CallCommand(HostCommand::CloseDocument);
+  KeepCopies();
+  EXPECT_TRUE(fs::is_empty(folder / "nubrix/backups"));
+}
+
+TEST_F(UnsavedWork, IsSavedBesideTheDocumentWhereThereIsNoOtherRoom) {
+  Write("nubrix", "in the way, as a full disk is");
+  Write("scene.json", R"({"cinema": 1})");
+  Open("scene.json");
+  CallCommand(Ocube);
+  testing::internal::CaptureStderr();
+  EXPECT_FALSE(Rescue::SaveAll()) << "the next start cannot offer it";
+  EXPECT_NE(testing::internal::GetCapturedStderr().find("scene_1.json"), std::string::npos);
+  EXPECT_NE(Read(folder / "scene_1.json").find("Cube"), std::string::npos);
+}
+
+namespace {
+
+// Questions wait for the keys of somebody at a screen in the memory.
+class UnsavedWorkOfSomebody : public UnsavedWork {
+  void SetUp() override {
+    setenv("QT_QPA_PLATFORM", "Offscreen", 1);
+    UnsavedWork::SetUp();
+    setenv("QT_QPA_PLATFORM", "offscreen", 1);
+  }
+};
+
+}  // namespace
+
+TEST_F(UnsavedWorkOfSomebody, ReturnReplacesNothingOfOthers) {
+  Write("scene.json", R"({"cinema": 1})");
+  Open("scene.json");
+  CallCommand(Ocube);
+  Write("scene.json", "theirs");
+  Int32 boxes = 0;
+  QTimer hand;
+  QObject::connect(&hand, &QTimer::timeout, [&] {
+    if (QWidget* const box = QApplication::activeModalWidget())
+      Hand::Key(*box, boxes++ == 0 ? Key::Enter : Key::Escape);
+  });
+  hand.start(10);
+  CallCommand(HostCommand::SaveDocument);
+  EXPECT_EQ(boxes, 2) << "the question, then another name";
+  EXPECT_EQ(Read(folder / "scene.json"), "theirs");
 }

@@ -98,6 +98,7 @@ constexpr Option Options[] = {
     {"--view", true, AddWindowStep<Action::View>},
     {"--save", true, AddStep<Action::Save>},
     {"--show", false, AddWindowStep<Action::Show>},
+    {"--copies", true, [](Arguments& a, std::string const& v) { return ReadInt(v, a.copySeconds, 1); }},
     {"--pictures", true, AddWindowStep<Action::Pictures>},
     {"--draw-icons", true, AddStep<Action::DrawIcons>},
     {"--list-plugins", false, AddStep<Action::ListPlugins>},
@@ -161,7 +162,7 @@ char const* GetUsage() {
            [--new | --open FILE] [--set PATH=VALUE]... [--command ID]...
            [--python FILE] [--eval CODE] [--script FILE]
            [--render IMAGE [--frame N|FIRST-LAST] [--size WxH] [--engine ID]] [--view IMAGE] [--save FILE]
-           [--show] [--pictures FOLDER] [--draw-icons FILE]
+           [--show [--copies SECONDS]] [--pictures FOLDER] [--draw-icons FILE]
            [--list-plugins] [--dump-menus] [--dump-node PATH] [--desktop] [--timeout SECONDS]
            [--net-clients N] [--net-on COMMAND]... [--cpus N] [--test-plugin]
 
@@ -170,6 +171,7 @@ engine), object/NAME/ID or material/NAME/ID; a node's path has no ID. --view tak
 of --size, too.
 --script tells what a user answers and does in the windows that later steps open.
 --show opens the main window and goes on when it is closed; --pictures photographs every window that its menus reach.
+--copies is how often --show copies changed documents, which the next start offers after a sudden end; 60 seconds.
 --net-clients starts processes that --render gives the picture to, all at once; --cpus limits the threads of each.
 --net-on starts one on another machine, through a command as "ssh node1", to which the client's own is appended.
 --net-client is how this program starts them; it is not for users.

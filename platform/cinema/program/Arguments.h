@@ -37,6 +37,7 @@ struct Arguments {
   std::optional<int> frame, lastFrame, engine;  // lastFrame: of a range, an image each
   int width = 0, height = 0;                    // 0: as the render settings say
   int timeoutSeconds = 0;                       // 0: none
+  int copySeconds = 60;                         // between the copies that the desk makes of a changed document
   int clientCount = 0;                          // processes that help to render
   std::vector<String> machines;                 // others that do, by the commands that run one there
   bool isClient = false;                        // such a process itself

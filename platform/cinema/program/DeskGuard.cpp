@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "cinema/Desktop.h"
 #include "cinema/program/ExitCode.h"
 #include "cinema/src/HostState.h"
 #include "cinema/src/gui/desk/Rescue.h"
@@ -25,9 +26,9 @@ void SaveAndEnd() {
 
 }  // namespace
 
-DeskGuard::DeskGuard()
-    : mTimer([this] {
-        if (!EndRequest::IsThere()) return;
+DeskGuard::DeskGuard(int copySeconds)
+    : mTimer([this, copySeconds] {
+        if (!EndRequest::IsThere()) return void(Rescue::KeepCopies(copySeconds * 1000));
         mTimer.Start(0);  // it would turn while a render ends
         SaveAndEnd();
       }) {
@@ -36,4 +37,7 @@ DeskGuard::DeskGuard()
   OnScreenLost(SaveAndEnd);
 }
 
-DeskGuard::~DeskGuard() { OnScreenLost(nullptr); }
+DeskGuard::~DeskGuard() {
+  OnScreenLost(nullptr);
+  IsDesktopOpen() ? void(Rescue::SaveAll()) : Rescue::ForgetAll();
+}

@@ -95,7 +95,11 @@ int SaveTo(BaseDocument* document, std::string const& file) {
   if (!document) return Fail(DocumentFailed, "there is no document to save");
   Filename const name(file.c_str());
   Int32 const saver = FindSaverOf(name);
-  Int32 const format = saver ? saver : file.ends_with(".json") ? JsonForm : BinaryForm;
+  String const suffix = name.GetSuffix();
+  Int32 const format = saver ? saver : suffix == "json" ? JsonForm : suffix == "c4d" ? BinaryForm : 0;
+  if (format == 0)
+    return Fail(DocumentFailed,
+                "documents cannot be saved as " + file + "; there are .json, .c4d and those of plug-ins");
   // Plug-ins look for the files themselves, from where the document is.
   Filename const folder(std::filesystem::absolute(file).parent_path().c_str());
   AssetNames const names(*document, saver ? document->GetDocumentPath() : folder);
@@ -121,10 +125,10 @@ int SaveView(BaseDocument* document, std::string const& image, Arguments const& 
 }
 
 // Until the user closes the main window.
-int ShowWindows(Watchdog& watchdog) {
+int ShowWindows(Arguments const& arguments, Watchdog& watchdog) {
   constexpr Int32 Wait = 5;
   ShowDesktop();
-  DeskGuard const guard;
+  DeskGuard const guard(arguments.copySeconds);
   // The program may be built anew while the desk is open. Libraries of ours that come late would no longer fit the ones
   // that are here, so the desk takes all of them at once, beside the user's first steps.
   std::jthread const loading(FindMissingLibrary);
@@ -193,7 +197,7 @@ int RunStep(Arguments::Step const& step, Arguments const& arguments, Watchdog& w
     case Action::Save:
       return SaveTo(document, step.value);
     case Action::Show:
-      return ShowWindows(watchdog);
+      return ShowWindows(arguments, watchdog);
     case Action::Pictures:
       return SavePictures(step.value);
     case Action::DrawIcons:

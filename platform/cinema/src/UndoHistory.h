@@ -15,6 +15,7 @@ class UndoHistory {
 
   Bool Open();
   Bool Close();
+  Bool IsOpen() const { return mDepth > 0; }
   Bool Record(Int32 type, BaseList2D& node);
   Bool Undo() { return Exchange(mDone, mUndone); }
   Bool Redo() { return Exchange(mUndone, mDone); }

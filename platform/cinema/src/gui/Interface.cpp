@@ -23,6 +23,7 @@
 #include "cinema/src/gui/UserWatch.h"
 #include "cinema/src/gui/desk/Desk.h"
 #include "cinema/src/gui/desk/Keys.h"
+#include "cinema/src/gui/desk/Rescue.h"
 
 namespace {
 
@@ -134,6 +135,7 @@ void ServeInterface() {
 
 void CloseWindows() {
   HostDialog::CloseAll();
+  Rescue::End();
   Desk::Forget();  // without a question: nobody can keep the host from ending now
   for (QWidget* const window : GetWindows()) window->close();
   EndAttributeManager();
@@ -167,6 +169,8 @@ Bool IsSomebodyThere() {
   if (!gIsRunning || gHasTester) return gIsRunning;
   return QGuiApplication::platformName() != "offscreen" && QGuiApplication::platformName() != "minimal";
 }
+
+Bool IsMouseHeld() { return gIsRunning && QGuiApplication::mouseButtons() != Qt::NoButton; }
 
 void FreeLater(std::function<void()> free) {
   if (gIsRunning)

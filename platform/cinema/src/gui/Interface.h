@@ -20,6 +20,7 @@ void OnScreenLost(void (*act)());
 Bool IsScreenLost();
 Bool IsInterfaceRunning();
 Bool IsSomebodyThere();  // false where nobody can see the screen: then only the script answers
+Bool IsMouseHeld();      // any of its buttons
 
 void FreeLater(std::function<void()> free);  // at once without an interface
 // While one lives, the plug-in's code runs and nothing is freed.

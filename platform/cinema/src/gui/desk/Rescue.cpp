@@ -1,91 +1,216 @@
 #include "cinema/src/gui/desk/Rescue.h"
 
-#include <unistd.h>
-
 #include <algorithm>
+#include <cstdio>
 #include <filesystem>
+#include <set>
 
 #include "cinema/BaseBitmap.h"
 #include "cinema/BaseDocument.h"
+#include "cinema/BaseLink.h"
 #include "cinema/C4DThread.h"
 #include "cinema/Console.h"
 #include "cinema/DocumentFile.h"
 #include "cinema/Files.h"
 #include "cinema/Host.h"
 #include "cinema/HostDialogs.h"
-#include "cinema/HostInfo.h"
-#include "cinema/HyperFile.h"
-#include "cinema/Json.h"
 #include "cinema/PictureViewer.h"
 #include "cinema/RenderDocument.h"
 #include "cinema/src/DocumentSource.h"
 #include "cinema/src/FreeName.h"
+#include "cinema/src/HostState.h"
 #include "cinema/src/gui/Interface.h"
+#include "cinema/src/gui/desk/RescueNote.h"
 #include "cinema/src/render/PictureNodes.h"
 
 namespace fs = std::filesystem;
 
 namespace {
 
-constexpr Int32 BinaryForm = 1001026, JsonForm = 1001027;
-constexpr char NotePrefix[] = "unsaved-";  // of the notes' names, in the folder of the copies
+// Writes a document in the form of its own file, as far as that can hold it.
+Bool WriteCopy(BaseDocument& document, Filename const& copy) {
+  constexpr Int32 BinaryForm = 1001026, JsonForm = 1001027;
+  Filename const name = document.GetDocumentName();
+  Bool const isText = !name.IsSet() || name.GetSuffix() == "json";
+  return (isText && SaveDocument(&document, copy, 0, JsonForm)) || SaveDocument(&document, copy, 0, BinaryForm);
+}
 
-Filename GetFolder() { return GeGetStartupWritePath() + "nubrix" + "backups"; }
+void TellOfDanger() {
+  GePrint("Changed documents cannot be copied to " + RescueNote::GetFolder().GetString() +
+          ". A sudden end would cost what is not saved.");
+}
 
-// What one end leaves behind. It is written anew after every copy: there may be no time for more.
-class Note {
- public:
-  Note() : mFile(GetFreeName(GetFolder() + (NotePrefix + IntToString(Int32(getpid())) + ".json"))) {}
-
-  void AddDocument(Filename const& copy, BaseDocument& document) {
-    FileStamp const& stamp = SourceOf(document).stamp;
-    JsonValue entry(JsonValue::Object), known(JsonValue::List);
-    for (std::int64_t const part : {std::int64_t(stamp.node), stamp.seconds, stamp.nanoseconds})
-      known.Append(JsonValue::FromInt(part));
-    entry.Set("copy", JsonValue::FromText(copy.GetString()));
-    entry.Set("folder", JsonValue::FromText(document.GetDocumentPath().GetString()));
-    entry.Set("name", JsonValue::FromText(document.GetDocumentName().GetString()));
-    entry.Set("stamp", std::move(known));
-    mDocuments.Append(std::move(entry));
-    Write();
-  }
-  void AddPicture(Filename const& copy) {
-    mPictures.Append(JsonValue::FromText(copy.GetString()));
-    Write();
-  }
-
-  Bool isEmpty = true;
-
- private:
-  void Write() {
-    isEmpty = false;
-    JsonValue whole(JsonValue::Object);
-    whole.Set("documents", mDocuments);
-    whole.Set("pictures", mPictures);
-    std::string const text = WriteJson(whole);
-    WriteWholeFile(mFile, text.data(), Int64(text.size()));
-  }
-  Filename const mFile;
-  JsonValue mDocuments{JsonValue::List}, mPictures{JsonValue::List};
+// An open document that is not saved, and its copy.
+struct Kept {
+  BaseLink document;
+  RescueNote::Document entry;
+  UInt32 edits = 0;  // that the copy has
+  Int64 due = 0;     // when the next may be made
+  BaseDocument* Find() const { return static_cast<BaseDocument*>(document.ForceGetLink()); }
 };
 
-// In its own form, as far as that can hold it.
-void SaveCopy(BaseDocument& document, Note& note) {
-  Filename name = document.GetDocumentName();
-  if (!name.IsSet()) name = Filename("untitled.json");
-  Bool const isJson = name.GetSuffix() == "json";
-  Filename copy = GetFreeName(GetFolder() + name);
-  Bool isSaved = SaveDocument(&document, copy, 0, isJson ? JsonForm : BinaryForm);
-  if (!isSaved && isJson) {
-    copy.SetSuffix("c4d");
-    copy = GetFreeName(copy);
-    isSaved = SaveDocument(&document, copy, 0, BinaryForm);
+// Writes a clone of a document while the user goes on editing, and before it the note that tells of the copy.
+class Writer final : public C4DThread {
+ public:
+  explicit Writer(RescueNote& note) : mNote(note) {}
+  ~Writer() override { End(true); }
+  void Begin(BaseDocument& clone, Filename const& copy) {
+    mClone = &clone;
+    mCopy = copy;
+    mIsWritten = false;
+    if (!Start()) BaseList2D::Free(mClone);
   }
-  if (isSaved) note.AddDocument(copy, document);
+  Bool IsWritten() const { return mIsWritten; }  // once it has ended
+
+ private:
+  void Main() override {
+    mIsWritten = mNote.Write() && WriteCopy(*mClone, mCopy);
+    BaseList2D::Free(mClone);
+  }
+  char const* GetThreadName() override { return "Copies of documents"; }
+
+  RescueNote& mNote;
+  BaseDocument* mClone = nullptr;
+  Filename mCopy;
+  Bool mIsWritten = false;
+};
+
+class Copies {
+ public:
+  Bool KeepOne(Int32 interval);
+  Bool SaveAll();
+  void ForgetAll();
+  void ShowLeft();
+
+ private:
+  Kept& Find(BaseDocument&);
+  void EndWriting(Int64 nextTry);
+  void ForgetSafe();
+  Bool Place(Kept&, BaseDocument&);
+  Bool Save(BaseDocument&);  // false: the next start knows nothing of it
+  void Save(BaseList2D& picture);
+  void FillNote();
+  Bool Open(RescueNote::Document const&);
+
+  std::vector<Kept> mKept;
+  RescueNote mNote;  // the writer's while that works
+  Writer mWriter{mNote};
+  BaseLink mWritten;  // whose clone it has
+  UInt32 mWrittenEdits = 0;
+};
+
+Kept& Copies::Find(BaseDocument& document) {
+  auto const known = std::ranges::find(mKept, &document, &Kept::Find);
+  if (known != mKept.end()) return *known;
+  mKept.emplace_back().document.SetLink(&document);
+  return mKept.back();
+}
+
+void Copies::FillNote() {
+  mNote.documents.clear();
+  for (Kept const& kept : mKept)
+    if (kept.entry.copy.IsSet()) mNote.documents.push_back(kept.entry);
+}
+
+// Documents that were saved or closed.
+void Copies::ForgetSafe() {
+  std::vector<Filename> unused;
+  std::erase_if(mKept, [&](Kept const& kept) {
+    BaseDocument const* const document = kept.Find();
+    if (document && document->IsChanged()) return false;
+    if (kept.entry.copy.IsSet()) unused.push_back(kept.entry.copy);
+    return true;
+  });
+  if (unused.empty()) return;
+  FillNote();
+  mNote.Write();
+  for (Filename const& copy : unused) RemoveFile(copy);
+}
+
+void Copies::EndWriting(Int64 nextTry) {
+  mWriter.End(true);
+  auto* const document = static_cast<BaseDocument*>(std::exchange(mWritten, {}).ForceGetLink());
+  if (!document) return;
+  Kept& kept = Find(*document);
+  if (mWriter.IsWritten()) {
+    kept.edits = mWrittenEdits;
+  } else {
+    kept.due = nextTry;
+    TellOfDanger();
+  }
+}
+
+// Finds a place for the document's copy. False: there is none among the backups.
+Bool Copies::Place(Kept& kept, BaseDocument& document) {
+  Filename const name = document.GetDocumentName();
+  kept.entry.folder = document.GetDocumentPath();
+  kept.entry.name = name;
+  kept.entry.stamp = SourceOf(document).stamp;
+  if (!kept.entry.copy.IsSet() && GeFCreateDirRec(RescueNote::GetFolder()))
+    kept.entry.copy = RescueNote::Reserve(RescueNote::GetFolder() + (name.IsSet() ? name : Filename("untitled.json")));
+  FillNote();
+  return kept.entry.copy.IsSet();
+}
+
+Bool Copies::KeepOne(Int32 interval) {
+  constexpr Int64 Bearable = 50, MostIntervals = 10;  // ms that the user waits for it
+  if (mWriter.IsRunning()) return true;
+  Int64 const now = GetHostClock(), nextTry = now + interval * MostIntervals;  // nobody wants to hear of it every time
+  EndWriting(nextTry);
+  ForgetSafe();
+  if (IsMouseHeld()) return false;
+  for (BaseDocument* document = GetFirstDocument(); document; document = document->GetNext()) {
+    if (!document->IsChanged() || document->IsInEdit()) continue;
+    Kept& kept = Find(*document);
+    if (kept.edits == document->GetEdits() || now < kept.due) continue;
+    kept.due = nextTry;
+    if (!Place(kept, *document)) {
+      TellOfDanger();
+      continue;
+    }
+    UInt32 const edits = document->GetEdits();
+    auto* const clone = static_cast<BaseDocument*>(document->GetClone(COPYFLAGS::Document));
+    if (!clone) continue;
+    SourceOf(*clone).ids = SourceOf(*document).ids;
+    kept.due = now + interval * std::clamp<Int64>((GetHostClock() - now) / Bearable, 1, MostIntervals);
+    mWritten.SetLink(document);
+    mWrittenEdits = edits;
+    mWriter.Begin(*clone, kept.entry.copy);
+    return true;
+  }
+  return false;
+}
+
+void Copies::ForgetAll() {
+  EndWriting(0);
+  for (Kept const& kept : std::exchange(mKept, {}))
+    if (kept.entry.copy.IsSet()) RemoveFile(kept.entry.copy);
+  FillNote();
+  mNote.Write();
+}
+
+// --- an end that was announced ---
+
+// Beside the document itself where there is no room among the backups.
+Bool Copies::Save(BaseDocument& document) {
+  Kept& kept = Find(document);
+  if (Place(kept, document) && mNote.Write() && WriteCopy(document, kept.entry.copy)) return true;
+  Filename const folder = document.GetDocumentPath(), name = document.GetDocumentName(),
+                 copy = GetFreeName(folder + name), former = std::exchange(kept.entry.copy, copy);
+  if (!folder.IsSet() || !WriteCopy(document, copy)) {
+    kept.entry.copy = former;
+    return false;
+  }
+  std::fprintf(stderr, "What was not saved of %s is in %s\n", name.GetString().ToUtf8().c_str(),
+               copy.GetString().ToUtf8().c_str());
+  FillNote();
+  if (!mNote.Write()) return false;
+  RemoveFile(former);
+  return true;
 }
 
 // One to look at, and one with all of its light and passes.
-void SaveCopy(BaseList2D& picture, Note& note) {
+void Copies::Save(BaseList2D& picture) {
   constexpr Int32 Png = 9001, OpenExr = 1106;
   BaseBitmap const* const bitmap = GetPicture(&picture);
   if (!bitmap || !HasPicture(*bitmap)) return;
@@ -93,8 +218,10 @@ void SaveCopy(BaseList2D& picture, Note& note) {
   for (auto const& [format, suffix, flags] :
        {std::tuple(Png, "png", SAVEBIT(0)), std::tuple(OpenExr, "exr", SAVEBIT::MultiLayer | SAVEBIT::Alpha)}) {
     name.SetSuffix(suffix);
-    Filename const copy = GetFreeName(GetFolder() + name);
-    if (bitmap->Save(copy, format, nullptr, flags) == 1) note.AddPicture(copy);
+    Filename const copy = GetFreeName(RescueNote::GetFolder() + name);
+    if (bitmap->Save(copy, format, nullptr, flags) != 1) continue;
+    mNote.pictures.push_back(copy);
+    mNote.Write();  // there may be no time for more
   }
 }
 
@@ -112,61 +239,13 @@ void EndRender() {
   for (Int32 waited = 0; waited < Patience && !isOver(); waited += Look) GeSleep(Look);
 }
 
-std::vector<Filename> FindNotes() {
-  std::vector<Filename> notes;
-  std::error_code error;
-  for (fs::directory_iterator file(GetFolder().GetString().ToUtf8(), error), end; !error && file != end;
-       file.increment(error))
-    if (file->path().filename().string().starts_with(NotePrefix)) notes.emplace_back(file->path().c_str());
-  return notes;
-}
-
-struct Left {
-  Filename copy, folder, name;
-  FileStamp stamp;
-};
-
-Left ReadEntry(JsonValue const& entry) {
-  auto const text = [&](char const* key) {
-    JsonValue const* const value = entry.Find(key);
-    return value ? Filename(value->GetText()) : Filename();
-  };
-  Left left{text("copy"), text("folder"), text("name"), {}};
-  if (JsonValue const* const stamp = entry.Find("stamp"); stamp && stamp->GetCount() == 3) {
-    left.stamp.node = std::uint64_t(stamp->At(0).GetInt());
-    left.stamp.seconds = stamp->At(1).GetInt();
-    left.stamp.nanoseconds = stamp->At(2).GetInt();
-  }
-  return left;
-}
-
-// As if it had never been closed: changed, under its own name and beside its textures.
-void Open(Left const& left) {
-  BaseDocument* former = GetActiveDocument();
-  String reason;
-  BaseDocument* const document = LoadDocument(left.copy, SCENEFILTER(0), nullptr, &reason);
-  if (!document) {
-    GeOutString(left.copy.GetString() + " cannot be opened: " + reason, 48);
-    return;
-  }
-  document->SetDocumentPath(left.folder);
-  document->SetDocumentName(left.name);
-  document->SetChanged();
-  SourceOf(*document).stamp = left.stamp;
-  InsertDocument(document);
-  SetActiveDocument(document);
-  if (former && !former->IsChanged() && !former->GetDocumentName().IsSet()) KillDocument(former);  // that of the start
-  EventAdd();
-}
-
-}  // namespace
-
-Bool Rescue::SaveAll() {
+Bool Copies::SaveAll() {
   constexpr Int32 ToPictureViewer = 3;
-  GeFCreateDirRec(GetFolder());
-  Note note;
+  EndWriting(0);
+  ForgetSafe();
+  Bool isOffered = true;
   for (BaseDocument* document = GetFirstDocument(); document; document = document->GetNext())
-    if (document->IsChanged()) SaveCopy(*document, note);
+    if (document->IsChanged()) isOffered &= Save(*document);
 
   BaseList2D* rendered = nullptr;
   if (CheckIsRunning(ToPictureViewer)) {
@@ -177,31 +256,91 @@ Bool Rescue::SaveAll() {
   std::vector<BaseList2D*> pictures = ListUnsavedPictures();
   Bool const isMissing = rendered && std::ranges::find(pictures, rendered) == pictures.end();
   if (isMissing && !static_cast<PictureNode*>(rendered)->isSaved) pictures.push_back(rendered);
-  for (BaseList2D* const picture : pictures) SaveCopy(*picture, note);
-  return !note.isEmpty;
+  for (BaseList2D* const picture : pictures) Save(*picture);
+  return isOffered && !mNote.IsEmpty();
 }
 
-void Rescue::ShowSaved() {
-  std::vector<Filename> const notes = FindNotes();
-  std::vector<Left> documents;
-  String names;
-  for (Filename const& note : notes) {
-    JsonValue whole;
-    if (!ReadJson(note, whole)) continue;
-    if (JsonValue const* const list = whole.Find("documents"))
-      for (Int32 i = 0; i < list->GetCount(); ++i) documents.push_back(ReadEntry(list->At(i)));
-    if (JsonValue const* const list = whole.Find("pictures"))
-      for (Int32 i = 0; i < list->GetCount(); ++i) names += "\n" + Filename(list->At(i).GetText()).GetFileString();
+// --- the next start ---
+
+// As if it had never been closed: changed, under its own name and beside its textures.
+Bool Copies::Open(RescueNote::Document const& left) {
+  BaseDocument* former = GetActiveDocument();
+  String reason;
+  BaseDocument* const document = LoadDocument(left.copy, SCENEFILTER(0), nullptr, &reason);
+  if (!document) {
+    GeOutString(left.copy.GetString() + " cannot be opened: " + reason, 48);
+    return false;
   }
-  for (Left const& left : documents) names = "\n" + left.copy.GetFileString() + names;
-  if (names.IsEmpty()) return;
-
-  String const text =
-      "Cinema 4D was ended before everything was saved. Copies lie in\n" + GetFolder().GetString() + ":\n" + names;
-  String const open = "Open Documents", leave = "Leave Them There";
-  String const answer = AskWhich(text, documents.empty() ? std::vector{leave} : std::vector{open, leave});
-  if (answer.IsEmpty()) return;  // asks again with the next start
-  if (answer == open)
-    for (Left const& left : documents) Open(left);
-  for (Filename const& note : notes) RemoveFile(note);
+  document->SetDocumentPath(left.folder);
+  document->SetDocumentName(left.name);
+  document->SetChanged();
+  SourceOf(*document).stamp = left.stamp;
+  InsertDocument(document);
+  SetActiveDocument(document);
+  Kept& kept = Find(*document);
+  kept.entry = left;
+  kept.edits = document->GetEdits();
+  if (former && !former->IsChanged() && !former->GetDocumentName().IsSet()) KillDocument(former);  // that of the start
+  EventAdd();
+  return true;
 }
+
+void Copies::ShowLeft() {
+  // What is empty, gone or known already: the former desk ended in the midst of its work.
+  std::vector<std::unique_ptr<RescueNote>> const notes = RescueNote::TakeLeft();
+  std::set<std::string> copies;
+  String names;
+  auto const hasContent = [&](Filename const& copy) {
+    std::string const file = copy.GetString().ToUtf8();
+    std::error_code error;
+    if (fs::file_size(file, error) == 0) fs::remove(file, error);
+    return fs::exists(file, error) && copies.insert(file).second;
+  };
+  auto const show = [&](Filename const& copy) {
+    names += "\n" + (copy.GetDirectory() == RescueNote::GetFolder() ? copy.GetFileString() : copy.GetString());
+  };
+  Bool hasDocuments = false;
+  for (auto const& note : notes) {
+    std::erase_if(note->documents, [&](RescueNote::Document const& left) { return !hasContent(left.copy); });
+    std::erase_if(note->pictures, [&](Filename const& picture) { return !hasContent(picture); });
+    for (RescueNote::Document const& left : note->documents) show(left.copy);
+    hasDocuments |= !note->documents.empty();
+  }
+  for (auto const& note : notes)
+    for (Filename const& picture : note->pictures) show(picture);
+
+  String const open = "Open Documents", leave = "Leave Them There";
+  String answer = leave;
+  if (!names.IsEmpty())
+    answer = AskWhich("Cinema 4D was ended before everything was saved. Copies lie in\n" +
+                          RescueNote::GetFolder().GetString() + ":\n" + names,
+                      hasDocuments ? std::vector{open, leave} : std::vector{leave});
+  if (answer.IsEmpty()) return;  // asks again with the next start
+
+  // The copies stay until the user has saved the documents. Those that do not open are offered again.
+  for (auto const& note : notes) {
+    if (answer == open)
+      std::erase_if(note->documents, [&](RescueNote::Document const& left) { return Open(left); });
+    else
+      note->documents.clear();
+    note->pictures.clear();
+  }
+  EndWriting(0);
+  FillNote();
+  if (mNote.Write())
+    for (auto const& note : notes) note->Write();
+}
+
+std::unique_ptr<Copies> gCopies;
+Copies& GetCopies() {
+  if (!gCopies) gCopies = std::make_unique<Copies>();
+  return *gCopies;
+}
+
+}  // namespace
+
+Bool Rescue::KeepCopies(Int32 intervalMs) { return GetCopies().KeepOne(intervalMs); }
+Bool Rescue::SaveAll() { return GetCopies().SaveAll(); }
+void Rescue::ShowSaved() { GetCopies().ShowLeft(); }
+void Rescue::ForgetAll() { GetCopies().ForgetAll(); }
+void Rescue::End() { gCopies.reset(); }
