@@ -64,18 +64,26 @@ AssetNames::AssetNames(BaseDocument& document, Filename const& newFolder) {
   bool const areElsewhere = settings && settings->GetFilename(AssetFolder).IsSet();
   if (areElsewhere || !folder.IsSet() || folder == newFolder) return;
 
+  // As it is named from there. Not set: it keeps its name, for nobody knows where it lies.
+  auto const findName = [&](Filename const& name) {
+    std::string const text = name.GetString().ToUtf8();
+    Filename found;
+    Bool const isFound =
+        !text.empty() && text[0] != '/' && text.find("://") == text.npos &&
+        (GenerateTexturePath(folder, name, folder, nullptr, nullptr, found) || FindPattern(folder, name, found));
+    return isFound ? GetRelative(found.GetString().ToUtf8(), newFolder) : Filename();
+  };
+
   AssetData assets;
   assets.doc = &document;
   NodeCore::Walk(&document, [&](BaseList2D& node) { return node.Message(NodeMessage::CollectAssets, &assets), true; });
   for (AssetEntry const& entry : assets.entries) {
     auto* const node = static_cast<BaseList2D*>(entry.owner);
     Filename const name = node ? node->GetDataInstance()->GetFilename(entry.parameterId) : Filename();
-    std::string const text = name.GetString().ToUtf8();
     bool const isKnown = std::ranges::any_of(
         mFormer, [&](Former const& former) { return former.node == node && former.id == entry.parameterId; });
-    Filename found;
     // Volumes keep the names of their files to themselves, and tell only where these lie.
-    if (node && text.empty() && FileExists(entry.name)) {
+    if (node && !name.IsSet() && FileExists(entry.name)) {
       Filename const renamed = GetRelative(entry.name.GetString().ToUtf8(), newFolder);
       for (Filename const& former : {GetRelative(entry.name.GetString().ToUtf8(), folder), entry.name.GetFile()}) {
         if (!RenameHidden(*node, former, renamed)) continue;
@@ -83,12 +91,30 @@ AssetNames::AssetNames(BaseDocument& document, Filename const& newFolder) {
         break;
       }
     }
-    if (text.empty() || text[0] == '/' || text.find("://") != text.npos || isKnown) continue;
-    if (!GenerateTexturePath(folder, name, folder, nullptr, nullptr, found) && !FindPattern(folder, name, found))
-      continue;
+    Filename const renamed = isKnown ? Filename() : findName(name);
+    if (!renamed.IsSet()) continue;
     mFormer.push_back({node, entry.parameterId, name, {}});
-    node->GetDataInstance()->SetFilename(entry.parameterId, GetRelative(found.GetString().ToUtf8(), newFolder));
+    node->GetDataInstance()->SetFilename(entry.parameterId, renamed);
   }
+
+  // Keys name files, too.
+  auto const renameKeys = [&](BaseList2D& node) {
+    std::vector<AnimationCurve> curves = GetAnimation(node);
+    bool hasChanged = false;
+    for (AnimationCurve& curve : curves)
+      for (auto& key : curve.keys) {
+        if (key.value.GetType() != DataType::Filename) break;
+        Filename const renamed = findName(key.value.GetFilename());
+        if (!renamed.IsSet()) continue;
+        key.value = renamed;
+        hasChanged = true;
+      }
+    if (!hasChanged) return true;
+    mFormerKeys.emplace_back(&node, GetAnimation(node));
+    SetAnimation(node, std::move(curves));
+    return true;
+  };
+  NodeCore::Walk(&document, renameKeys, NodeCore::HasCurves);
 }
 
 AssetNames::~AssetNames() {
@@ -97,4 +123,5 @@ AssetNames::~AssetNames() {
       RenameHidden(*former.node, former.hidden, former.name);
     else
       former.node->GetDataInstance()->SetFilename(former.id, former.name);
+  for (auto& [node, curves] : mFormerKeys) SetAnimation(*node, std::move(curves));
 }

@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "cinema/Animation.h"
 #include "cinema/BaseLink.h"
 #include "cinema/Filename.h"
 
@@ -12,7 +13,11 @@ class AssetNames {
   AssetNames(BaseDocument&, Filename const& newFolder);
   ~AssetNames();  // names them as before
   AssetNames(AssetNames const&) = delete;
-  void Keep() { mFormer.clear(); }  // the document itself stands there now
+  // The document itself stands there now.
+  void Keep() {
+    mFormer.clear();
+    mFormerKeys.clear();
+  }
 
  private:
   struct Former {
@@ -22,4 +27,5 @@ class AssetNames {
     Filename hidden;  // the new name, where only the node itself can change it
   };
   std::vector<Former> mFormer;
+  std::vector<std::pair<BaseList2D*, std::vector<AnimationCurve>>> mFormerKeys;
 };

@@ -107,6 +107,8 @@ String ParameterGuide::Fit(BaseList2D& node, DescID const& id, GeData& value) {
     bool const isTyped = value.GetType() != DataType::Container && id[0].id < FirstRegistered;
     if (expected == DataType::None)
       return isTyped && HasPanel(node) ? node.GetLabel() + " has no parameter " + IntToString(id[0].id) : String();
+    // Seconds, as whoever sets it by hand writes them.
+    if (expected == DataType::Time && stored == DataType::Real) return value = BaseTime(value.GetFloat()), String();
     if (FormOf(expected).stored != stored)
       return NameOf(id[0].id, described.name) + " takes " + HowToWrite(expected) + ", not " +
              HowToWrite(value.GetType());

@@ -300,10 +300,12 @@ line 8: "box" is no camera; the document is seen from the default place
   EXPECT_EQ(document->GetFirstMaterial()->GetDataInstance()->GetInt32(31999), 5);
 }
 
-TEST(Documents, WholeNumbersCountAsRealsWhereThoseBelong) {
-  Document document = Parse(R"({ "cinema": 1, "objects": [
+TEST(Documents, WholeNumbersCountAsRealsAndSecondsWhereThoseBelong) {
+  constexpr Int32 FirstTime = 5017;
+  Document document = Parse(R"({ "cinema": 1, "render": [ { "active": true, "params": { "5017": 2 } } ], "objects": [
       { "id": "ball", "type": 5160, "keys": { "1110": [[0, 10], [10, 15]] } } ] })");
   ASSERT_TRUE(document);
+  EXPECT_EQ(document->GetActiveRenderData()->GetDataInstance()->GetTime(FirstTime).Get(), 2);
   document->SetTime(BaseTime(5, document->GetFps()));
   document->ExecutePasses(nullptr, true, false, false, {});
   EXPECT_DOUBLE_EQ(document->FindObject("ball")->GetDataInstance()->GetFloat(1110), 12.5);

@@ -65,7 +65,8 @@ TEST_F(Program, ADocumentFindsItsTexturesFromWhereItIsSaved) {
   std::ofstream(folder / "dressed.json") << R"({"cinema": 1, "materials": [{"type": 5703, "name": "wall", "shaders": [
       {"type": 5833, "params": {"1000": {"file": "wall.png"}}}, {"type": 5833, "params": {"1000": {"file": "none.png"}}},
       {"type": 5833, "params": {"1000": {"file": "tiles_<udim>.png"}}},
-      {"type": 5833, "params": {"1000": {"file": "none_<udim>.png"}}}
+      {"type": 5833, "params": {"1000": {"file": "none_<udim>.png"}}},
+      {"type": 5833, "keys": {"1000": [[0, {"file": "none.png"}], [9, {"file": "./wall.png"}]]}}
     ]}]})";
   std::ofstream(folder / "tiles_1001.png") << "a tile";
   ASSERT_EQ(Run("--open cube.json --render wall.png --size 8x8"), 0) << output;
@@ -81,6 +82,8 @@ TEST_F(Program, ADocumentFindsItsTexturesFromWhereItIsSaved) {
   EXPECT_TRUE(names("a/b/moved.json", "none.png")) << "nobody knows where it was";
   EXPECT_TRUE(names("a/b/moved.json", "../../tiles_<udim>.png"));
   EXPECT_TRUE(names("a/b/moved.json", "none_<udim>.png"));
+  EXPECT_FALSE(names("a/b/moved.json", "./wall.png")) << "a key";
+  EXPECT_TRUE(names("same.json", "./wall.png"));
   EXPECT_TRUE(names("same.json", "wall.png"));
   EXPECT_TRUE(names("a/again.json", "../wall.png"));
 }
@@ -126,6 +129,7 @@ TEST_F(Program, TellsByItsExitCodeWhatFailed) {
       {"--render out.png", 4, "nothing to render"},
       {"--open cube.json --render /proc/out.png", 4, "/proc/out.png cannot be written"},
       {"--open cube.json --render out.xyz", 4, ".jpg, .tif"},
+      {"--open cube.json --save cube.obj", 3, ".json, .c4d"},
       {"--open cube.json --view view.png --view /proc/view.png", 4, "/proc/view.png could not be written"},
   };
   for (Row const& row : Rows) {
