@@ -22,14 +22,15 @@ constexpr int SIZE = 64, PASSES = 10;
 // One job runs from the first message to the end of the test. Its picture has several bands.
 class TeamRenderTest : public JobTest {
  protected:
-  TeamRenderTest() : JobTest(SIZE) {}
+  explicit TeamRenderTest(int passes = PASSES) : JobTest(SIZE), mPasses(passes) {}
   void SetUp() override {
     RenderTest::SetUp();
     client = NetLoopback::Get().AddPlayed("Anna");
     // The exposure changes from 0 to 3 within a second.
     open(R"({ "type": 5103, "id": "cam",
               "tags": [{ "type": 1032177, "params": { "9091": 1 }, "keys": { "9041": [[0, 0], [30, 3]] } }] })",
-         PASSES);
+         mPasses);
+    getVideoPost()->SetParameter(DescID(RenderParameters::TimeLimit), GeData(BaseTime(mPasses ? 0 : 3)));
     getVideoPost()->SetParameter(DescID(RenderParameters::TeamRenderMode), GeData(0));
     getVideoPost()->SetParameter(DescID(RenderParameters::TeamRenderPacketSize), GeData(0.));  // the smallest
     document->SetTime(BaseTime(1));
@@ -82,6 +83,14 @@ class TeamRenderTest : public JobTest {
   }
 
   LoopbackMachine* client = nullptr;
+
+ private:
+  int const mPasses;
+};
+
+class TimedTeamRender : public TeamRenderTest {
+ protected:
+  TimedTeamRender() : TeamRenderTest(0) {}
 };
 
 }
@@ -120,6 +129,14 @@ TEST_F(TeamRenderTest, APictureIsCompleteWhenEachBandHasItsPasses) {
     EXPECT_EQ(answer.GetBool(IS_AWAITED), i == 0);
   }
   EXPECT_TRUE(answer.GetBool(IS_COMPLETE));
+  ASSERT_TRUE(host->PumpUntil([&] { return !job.IsRunning(); }, 60000));
+  EXPECT_EQ(job.result, RenderResult::Ok);
+}
+
+TEST_F(TimedTeamRender, NobodyWaitsForAMachineThatHasDied) {
+  ASSERT_EQ(send(HELLO, with(VERSION, LEGACY_PROTOCOL_VERSION)).GetInt32(STATUS, -1), ACCEPTED);
+  ASSERT_EQ(sendBand(0, 1, false, 1 << 30).GetInt32(STATUS, -1), ACCEPTED);
+  client->SetJobCommand(JobCommand::Idle);
   ASSERT_TRUE(host->PumpUntil([&] { return !job.IsRunning(); }, 60000));
   EXPECT_EQ(job.result, RenderResult::Ok);
 }
