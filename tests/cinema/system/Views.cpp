@@ -1,4 +1,5 @@
 // Views: what is drawn in them, and what the user does there.
+#include <array>
 #include <fstream>
 #include <functional>
 #include <numbers>
@@ -15,6 +16,8 @@
 #include "cinema/GuiColors.h"
 #include "cinema/HostScript.h"
 #include "cinema/MainLoop.h"
+#include "cinema/MaterialData.h"
+#include "cinema/MaterialPreview.h"
 #include "cinema/MessageData.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/ObjectData.h"
@@ -24,7 +27,7 @@
 #include "support/RunningHost.h"
 
 namespace {
-constexpr Int32 DialType = 900101, HookType = 900102, ListenerType = 900103;
+constexpr Int32 DialType = 900101, HookType = 900102, ListenerType = 900103, StripesType = 900104;
 constexpr Int32 Radius = 1000, Angle = 1001;
 
 // A circle with two handles: its radius along x, and a mark on it.
@@ -51,6 +54,19 @@ class Dial : public ObjectData {
   }
   void SetHandle(BaseObject* op, Int32 id, Vector const& p, HandleInfo const&) override {
     op->SetParameter(id == 0 ? Radius : Angle, id == 0 ? p.x : std::atan2(p.y, p.x));
+  }
+};
+
+// Half red, half green.
+class Stripes : public MaterialData {
+ public:
+  Bool InitGLImage(BaseMaterial*, BaseDocument*, BaseThread*, BaseBitmap* bitmap, Int32, Bool) override {
+    constexpr std::array<Float32, 4> Red{1, 1, 0, 0}, Green{1, 0, 1, 0};  // alpha comes first
+    std::vector row(std::size_t(bitmap->GetWidth()), Green);
+    std::fill_n(row.begin(), row.size() / 2, Red);
+    for (Int32 y = 0; y < bitmap->GetHeight(); ++y)
+      bitmap->WriteRow(0, y, bitmap->GetWidth(), row.data(), sizeof Red, ColourMode::RgbaFloat);
+    return true;
   }
 };
 
@@ -102,6 +118,8 @@ class Views : public RunningHost {
     ASSERT_TRUE(RegisterSceneHookPlugin(
         HookType, "Hook", 0, [] { return static_cast<NodeData*>(new Hook(gSeen)); }, 1000, 0));
     ASSERT_TRUE(RegisterMessagePlugin(ListenerType, "Listener", 0, new Listener(gSeen)));
+    ASSERT_TRUE(RegisterMaterialPlugin(
+        StripesType, "Stripes", 0, [] { return new Stripes; }, "", 0));
 
     // In the plane z = 0 a unit is a pixel; the origin stands at 400, 300.
     String error;
@@ -133,9 +151,9 @@ class Views : public RunningHost {
     return Vector(r, g, b) / 255;
   }
 
-  // With a new material.
-  BaseMaterial* cover(BaseObject& object) const {
-    BaseMaterial* const material = BaseMaterial::Alloc(NodeType::StandardMaterial);
+  // With a new material, below those that it wears already.
+  BaseMaterial* cover(BaseObject& object, Int32 type = NodeType::StandardMaterial) const {
+    BaseMaterial* const material = BaseMaterial::Alloc(type);
     document->InsertMaterial(material);
     static_cast<TextureTag*>(object.MakeTag(NodeType::TextureTag))->SetMaterial(material);
     return material;
@@ -335,6 +353,33 @@ TEST_F(Views, GlassShowsWhatLiesBehindIt) {
   EXPECT_FALSE(isRed());
   glass->SetParameter(Transparency, true);
   EXPECT_TRUE(isRed());
+  constexpr Int32 Color = 2100;
+  cover(*document->FindObject("Near"))->SetParameter(Color, Vector(0, 1, 0));
+  EXPECT_TRUE(isRed()) << "the material below the glass is not seen";
+}
+
+TEST_F(Views, TexturesLieOnFloorsAsOnNewPlanes) {
+  for (char const* const name : {"Near", "Far", "Dial"}) document->FindObject(name)->SetEditorMode(1);
+  BaseObject* const camera = document->FindObject("Camera");
+  camera->SetAbsPos({0, 300, -200});
+  camera->SetRelRot({0.2, -1, 0});
+  std::vector<Vector> seen[2];
+  for (Int32 const type : {NodeType::Plane, NodeType::Floor}) {
+    BaseObject* const ground = BaseObject::Alloc(type);
+    document->InsertObject(ground, nullptr, nullptr);
+    cover(*ground, StripesType)->GetViewTexture();
+    constexpr Int32 Projection = 1004, Uvw = 6;
+    ground->GetTag(NodeType::TextureTag)->SetParameter(Projection, Uvw);
+    ASSERT_TRUE(WaitForPreviews(60000));
+    UpdateDocument(document);
+    view->Redraw();
+    for (Int32 x = 250; x <= 550; x += 50) seen[type == NodeType::Floor].push_back(pixel(*view, x, 300));
+    ground->SetEditorMode(1);
+  }
+  for (std::size_t i = 0; i < seen[0].size(); ++i)
+    EXPECT_LT((seen[0][i] - seen[1][i]).GetLength(), 0.02) << "place " << i;
+  EXPECT_GT(seen[1].front().x, 2 * seen[1].front().y);
+  EXPECT_GT(seen[1].back().y, 2 * seen[1].back().x);
 }
 
 // What did not change is not drawn again, and nobody may see that.
@@ -344,6 +389,12 @@ TEST_F(Views, ShowAfterEveryEditWhatAFreshPictureShows) {
   light->SetAbsPos({0, 300, -400});
   light->SetEditorMode(1);
   document->InsertObject(light, nullptr, nullptr);
+  BaseObject* const ball = BaseObject::Alloc(Osphere);  // its polygons come before those of the cubes
+  ball->SetAbsPos({80, 120, 0});
+  document->InsertObject(ball, nullptr, nullptr);
+  constexpr Int32 SphereType = 1112, Hemisphere = 5;
+  UpdateDocument(document);
+  view->Redraw();
   auto const read = [&] {
     std::vector<Float32> pixels(800 * 600 * 4);
     for (Int32 y = 0; y < 600; ++y) view->GetImage()->ReadRow(0, y, 800, &pixels[y * 800 * 4]);
@@ -356,6 +407,8 @@ TEST_F(Views, ShowAfterEveryEditWhatAFreshPictureShows) {
       [&] { move(near, {200, 0, 0}); },
       [&] { move(far, {0, -30, 10}); },
       [&] { near->SetRelRot({0.4, 0.2, 0}); },
+      [&] { move(ball, {-20, 0, 0}); },
+      [&] { ball->SetParameter(SphereType, Hemisphere); },
       [&] { far->SetColorProperties(&red); },
       [&] { near->SetParameter(1100, Vector(150, 60, 60)); },
       [&] { document->SetSelection(far, 0); },

@@ -5,11 +5,10 @@
 
 namespace {
 constexpr Int32 Flat = 2, Cubic = 3, FlatToo = 5, Uvw = 6;  // projections
-constexpr UChar IsTiled = 1;
 
 // Beside the bounds of a texture that does not repeat there is none.
 Bool IsThere(ViewCoat const& coat, Vector const& uv) {
-  return (coat.place.flags & IsTiled) || (uv.x >= 0 && uv.x <= 1 && uv.y >= 0 && uv.y <= 1);
+  return coat.IsTiled() || (uv.x >= 0 && uv.x <= 1 && uv.y >= 0 && uv.y <= 1);
 }
 }
 
@@ -155,10 +154,10 @@ FaceShader::Look FaceShader::GetLook(Float x, Float y, Float scale, Vector const
   Float open = 1;
   for (Coat const& coat : mCoats) {
     ViewCoat const& worn = *coat.coat;
-    Bool const isTiled = worn.place.flags & IsTiled, isPlain = !worn.texture || worn.texture->IsPlain();
+    Bool const isPlain = !worn.texture || worn.texture->IsPlain();
     Vector uv, own = worn.color;
     Float reach = 0, ownAlpha = worn.alpha;
-    if (!(isTiled && isPlain) && !Find(coat, x, y, scale, uv, reach)) continue;
+    if (!(worn.IsTiled() && isPlain) && !Find(coat, x, y, scale, uv, reach)) continue;
     if (worn.texture) own = worn.texture->Look(uv.x, uv.y, reach, ownAlpha);
     look.color += own * (open * ownAlpha);
     if (worn.ball) {
@@ -168,7 +167,7 @@ FaceShader::Look FaceShader::GetLook(Float x, Float y, Float scale, Vector const
       look.mirrored += worn.ball->Look(at.x, at.y, Smooth, unused) * (open * ownAlpha);
     }
     open *= 1 - ownAlpha;
-    if (open <= 0) break;
+    if (open <= 0 || !worn.isCut) break;
   }
   if (open == 1) return {mSurface->color, {}, mCoats.empty() ? 1.0 : 0.0};
   Float const alpha = 1 - open;

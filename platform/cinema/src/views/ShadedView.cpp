@@ -161,7 +161,9 @@ void ShadedView::Update(BaseDraw& view) {
   std::vector<ViewSurface> const former = std::exchange(mSurfaces, mFinder.Find(document, walk));
   ProgramSurfaces::Find(view, mSurfaces);
   ViewLights lights = GetLights(document, walk, setting.view);
-  Bool const isNew = !(setting == std::exchange(mSetting, setting)) || former.size() != mSurfaces.size();
+  // The samples name faces by their numbers, which shift when a surface before them gets other polygons.
+  Bool const isNew = !(setting == std::exchange(mSetting, setting)) ||
+                     !std::ranges::equal(former, mSurfaces, {}, &ViewSurface::firstFace, &ViewSurface::firstFace);
   Bool const isLitAnew = !AreSame(lights, std::exchange(mLights, lights));
   if (isNew) {
     DrawAll(std::vector<UChar>(mSurfaces.size()));

@@ -68,13 +68,20 @@ static std::shared_ptr<ViewShape const> const& GetFloor() {
   return floor;
 }
 
+// Textures lie there as on a new plane, and go on beside it, as in renders.
+static CornerVectors const* GetFloorUvws() {
+  constexpr Float Tile = 400, Low = 0.5 - FloorReach / Tile, High = 0.5 + FloorReach / Tile;
+  static constexpr CornerVectors uvws{{Low, High, 0}, {Low, Low, 0}, {High, Low, 0}, {High, High, 0}};
+  return &uvws;
+}
+
 Bool ViewCoat::operator==(ViewCoat const& other) const {
   auto const values = [](ViewCoat const& coat) {
     TexData const& at = coat.place;
     return std::tuple(coat.material, coat.materialState, coat.texture, coat.ball, coat.uvws, at.flags, at.projection,
                       at.side, at.ox, at.oy, at.lenx, at.leny, at.cameraKind);
   };
-  return values(*this) == values(other) && color == other.color && alpha == other.alpha &&
+  return values(*this) == values(other) && color == other.color && alpha == other.alpha && isCut == other.isCut &&
          place.matrix == other.place.matrix && place.worldToCamera == other.place.worldToCamera &&
          std::ranges::equal(polygons, other.polygons);
 }
@@ -128,7 +135,8 @@ ViewSurfaces::KeptLook const& ViewSurfaces::GetLook(BaseMaterial& material, Base
   if (!isNew) return look;
   if (auto const former = mFormerLooks.find(&material); former != mFormerLooks.end()) look = former->second;
   look.flat.Take(material.GetViewTexture(), &document);
-  if (look.flat.texture && look.flat.texture->IsBlack()) look.ball.Take(material.GetPreview(0), nullptr);
+  Bool const hasOwnColor = !look.flat.texture || !look.flat.texture->IsBlack();
+  look.ball.Take(hasOwnColor ? nullptr : material.GetPreview(0), nullptr);
   return look;
 }
 
@@ -168,11 +176,13 @@ void ViewSurfaces::PutOn(ViewSurface& surface, ListedObject const& listed, BaseD
     coat.ball = look.ball.texture;
     coat.color = GetPlainColor(*material, document, surface.color);
     coat.alpha = GetPlainAlpha(*material);
+    coat.isCut = material->HasEditorTransparency();
     coat.place = *place;
     Int32 const set = std::max(1, place->uvwChannel);
-    coat.uvws = set < record->uvwCount ? record->uvws[set] : nullptr;
+    coat.uvws = surface.IsFloor() ? GetFloorUvws() : set < record->uvwCount ? record->uvws[set] : nullptr;
     if (bits) coat.polygons = {bits, std::size_t(record->polygonCount) / 32 + 1};
     Bool const isClosed = coat.texture ? coat.texture->IsClosed() : coat.alpha == 1;
-    surface.isTransparent |= !isClosed || material->HasEditorTransparency();
+    surface.isTransparent |= !isClosed || coat.isCut;
+    if (isClosed && !coat.isCut && coat.IsEverywhere()) break;  // nobody sees those below
   }
 }

@@ -31,10 +31,13 @@ struct ViewCoat {
   std::shared_ptr<ViewTexture const> ball;     // the preview of glass and metals, which have no colour of their own
   Vector color;                                // linear
   Float alpha;                                 // without a texture
+  Bool isCut;                                  // holes show the coats below; glass shows what is behind the surface
   TexData place;                               // how the texture lies there
   CornerVectors const* uvws;                   // one per polygon; null: none
   std::span<UInt32 const> polygons;            // bits of those that it covers; empty: all
   Bool operator==(ViewCoat const& other) const;
+  Bool IsTiled() const { return place.flags & 1; }
+  Bool IsEverywhere() const { return polygons.empty() && place.side == 0 && IsTiled(); }
 };
 
 struct ViewSurface {
