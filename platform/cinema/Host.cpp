@@ -217,6 +217,7 @@ void Host::Launch() {
   Send(HostMessage::MainWindowChanged);
   Send(HostMessage::InterfaceReady);
   AskCommandManagers();
+  SaveWorldPreferences();  // defaults, and what plug-ins have made of older ones: the user's choices begin here
 }
 
 Bool Host::Send(Int32 message, void* data) {

@@ -1,5 +1,11 @@
 #include "cinema/WorldContainer.h"
 
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+#include <set>
+
 #include "cinema/Console.h"
 #include "cinema/HostInfo.h"
 #include "cinema/HyperFile.h"
@@ -21,7 +27,65 @@ Bool HasPreferences() {
   return state && state->options.preferences;
 }
 
+// As they were when this program read or wrote them last: what differs from that was changed here.
+BaseContainer& GetKnown() {
+  static auto& known = *new BaseContainer;
+  return known;
+}
+
 Filename PreferencesFile() { return GeGetStartupWritePath() + Filename("preferences.hf"); }
+
+Bool Read(BaseContainer& stored) {
+  AutoAlloc<HyperFile> file;
+  return file && file->Open(PreferencesIdent, PreferencesFile(), FILEOPEN::Read) &&
+         file->ReadContainer(&stored, true) && file->Close();
+}
+
+Bool Write(BaseContainer const& stored) {
+  AutoAlloc<HyperFile> file;
+  return file && file->Open(PreferencesIdent, PreferencesFile(), FILEOPEN::Write) && file->WriteContainer(stored) &&
+         file->Close();
+}
+
+// Several programs may end at once, as with the session of their user.
+class Turn {
+ public:
+  Turn()
+      : mLock(::open((GeGetStartupWritePath() + "preferences.lock").GetString().ToUtf8().c_str(),
+                     O_WRONLY | O_CREAT | O_CLOEXEC, 0600)) {
+    ::flock(mLock, LOCK_EX);
+  }
+  Turn(Turn const&) = delete;
+  ~Turn() {
+    if (mLock >= 0) ::close(mLock);
+  }
+
+ private:
+  int const mLock;
+};
+
+// Entries under the same number are a list, which is one value.
+Bool IsList(BaseContainer const& values) {
+  std::set<Int32> ids;
+  for (Int32 i = 0; values.DataAt(i); ++i)
+    if (!ids.insert(values.IdAt(i)).second) return true;
+  return false;
+}
+
+void CopyChanges(BaseContainer const& before, BaseContainer const& now, BaseContainer& stored) {
+  for (Int32 i = 0; GeData const* const value = now.DataAt(i); ++i) {
+    Int32 const id = now.IdAt(i);
+    if (before.GetData(id) == *value) continue;
+    BaseContainer const* const values = now.FindContainer(id);
+    BaseContainer* const storedValues = stored.FindContainer(id);
+    if (values && storedValues && !IsList(*values) && !IsList(*storedValues))
+      CopyChanges(before.GetContainer(id), *values, *storedValues);
+    else
+      stored.SetData(id, *value);
+  }
+  for (Int32 i = 0; before.DataAt(i); ++i)
+    if (now.GetType(before.IdAt(i)) == DataType::None) stored.Remove(before.IdAt(i));
+}
 
 }  // namespace
 
@@ -36,20 +100,26 @@ BaseContainer* WorldPreferences(Int32 id) {
 
 void LoadWorldPreferences() {
   GetPreferences().Clear();
-  AutoAlloc<HyperFile> file;
-  if (HasPreferences() && file && file->Open(PreferencesIdent, PreferencesFile(), FILEOPEN::Read)) {
-    BaseContainer stored;
-    if (file->ReadContainer(&stored, true)) GetPreferences().Merge(stored);
-    file->Close();
-  }
+  BaseContainer stored;
+  if (HasPreferences() && Read(stored)) GetPreferences().Merge(stored);
+  GetKnown() = GetPreferences();
   MadePictures::Load();
 }
 
+// Another program may have stored its own meanwhile: they stay, but for what was changed here.
 void SaveWorldPreferences() {
   if (!HasPreferences()) return;
   MadePictures::Store();
-  AutoAlloc<HyperFile> file;
-  Bool const saved = file && file->Open(PreferencesIdent, PreferencesFile(), FILEOPEN::Write) &&
-                     file->WriteContainer(GetPreferences()) && file->Close();
-  if (!saved) GePrint("The preferences could not be saved to " + PreferencesFile().GetString());
+  BaseContainer const& now = GetPreferences();
+  if (now == GetKnown()) return;
+  Turn const turn;
+  BaseContainer stored;
+  if (Read(stored))
+    CopyChanges(GetKnown(), now, stored);
+  else
+    stored = now;
+  if (Write(stored))
+    GetKnown() = now;
+  else
+    GePrint("The preferences could not be saved to " + PreferencesFile().GetString());
 }

@@ -9,6 +9,7 @@
 #include "cinema/CommandData.h"
 #include "cinema/Console.h"
 #include "cinema/HostInfo.h"
+#include "cinema/HyperFile.h"
 #include "cinema/Icons.h"
 #include "cinema/Library.h"
 #include "cinema/Menus.h"
@@ -253,6 +254,24 @@ TEST_F(StartUp, KeepsPreferencesOverARestart) {
   Restart({.preferences = false});
   EXPECT_EQ(WorldPreferences(), nullptr);
   EXPECT_EQ(WorldPreferences(Page), nullptr);
+}
+
+TEST_F(StartUp, KeepsPreferencesThatAnotherProgramHasStoredMeanwhile) {
+  constexpr Int32 Page = 465001630, Changed = 5, Other = 6, Removed = 7;
+  for (Int32 const id : {Changed, Other, Removed}) WorldPreferences(Page)->SetString(id, "former");
+  Restart({});
+  BaseContainer stored = *WorldPreferences();
+  stored.FindContainer(Page)->SetString(Other, "by the other");
+  AutoAlloc<HyperFile> file;
+  Filename const name((folder / "preferences.hf").c_str());
+  ASSERT_TRUE(file->Open(FourCC("cpre"), name, FILEOPEN::Write) && file->WriteContainer(stored) && file->Close());
+
+  WorldPreferences(Page)->SetString(Changed, "here");
+  WorldPreferences(Page)->Remove(Removed);
+  Restart({});
+  EXPECT_EQ(WorldPreferences(Page)->GetString(Changed), "here");
+  EXPECT_EQ(WorldPreferences(Page)->GetString(Other), "by the other");
+  EXPECT_EQ(WorldPreferences(Page)->GetType(Removed), DataType::None);
 }
 
 TEST_F(StartUp, LibrariesShowOnlyWhatTheyHold) {
