@@ -19,13 +19,16 @@ std::deque<String> gConsole;
 std::FILE* gStream = stdout;
 
 ProblemCounts gProblems;
+std::function<void(String const&, Bool)> gForward;
 
 // Whoever has the lines sent elsewhere wants the problems among them.
 void PrintLine(String const& text, std::FILE* standardStream, Int32* counter) try {
   std::string const line = text.ToUtf8() + "\n";
   std::lock_guard guard(gConsoleLock);
   if (counter) ++*counter;
-  if (std::FILE* const stream = gStream == stdout ? standardStream : gStream) {
+  if (counter && gForward) {
+    gForward(text, counter == &gProblems.errors);
+  } else if (std::FILE* const stream = gStream == stdout ? standardStream : gStream) {
     std::fwrite(line.data(), 1, line.size(), stream);
     std::fflush(stream);
   }
@@ -41,6 +44,11 @@ void PrintLine(String const& text, std::FILE* standardStream, Int32* counter) tr
 void GePrint(String const& text) { PrintLine(text, stdout, nullptr); }
 void GePrintWarning(String const& text) { PrintLine(text, stderr, &gProblems.warnings); }
 void GePrintError(String const& text) { PrintLine(text, stderr, &gProblems.errors); }
+
+void ForwardProblems(std::function<void(String const&, Bool)> forward) {
+  std::lock_guard guard(gConsoleLock);
+  gForward = std::move(forward);
+}
 
 ProblemCounts CountProblems() {
   std::lock_guard guard(gConsoleLock);

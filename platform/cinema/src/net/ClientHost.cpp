@@ -18,6 +18,7 @@
 #include "cinema/HostInfo.h"
 #include "cinema/MainLoop.h"
 #include "cinema/Memory.h"
+#include "cinema/Problems.h"
 #include "cinema/src/net/Builds.h"
 #include "cinema/src/net/ClientRender.h"
 #include "cinema/src/net/Connection.h"
@@ -83,6 +84,12 @@ void ClientHost::Run() {
   auto const hello = std::make_shared<ByteBuffer>();
   hello->Append(builds.data(), Int64(builds.size()));
   mConnection->Send({RecordKind::Hello, 0, hello});
+  ForwardProblems([this](String const& text, Bool isError) {
+    std::string const words = GetFolder().GetString().ToUtf8() + '\n' + text.ToUtf8();
+    auto const bytes = std::make_shared<ByteBuffer>();
+    bytes->Append(words.data(), Int64(words.size()));
+    mConnection->Send({isError ? RecordKind::Error : RecordKind::Warning, 0, bytes});
+  });
   while (!mHasLeft) {
     Host::Get()->Pump(5);
     mConnection->AskForSign();
@@ -93,6 +100,7 @@ void ClientHost::Run() {
   }
   End(false);
   while (IsRunning()) Host::Get()->Pump(5);  // a renderer may need the main loop to end
+  ForwardProblems(nullptr);
   SetGlobalNetRenderService(nullptr);
 }
 

@@ -9,13 +9,16 @@
 #include <algorithm>
 #include <csignal>
 #include <cstring>
+#include <iterator>
 #include <set>
+#include <sstream>
 
 #include "cinema/Console.h"
 #include "cinema/Host.h"
 #include "cinema/HostInfo.h"
 #include "cinema/Memory.h"
 #include "cinema/NetLoopback.h"
+#include "cinema/Problems.h"
 #include "cinema/src/HostState.h"
 #include "cinema/src/net/Builds.h"
 #include "cinema/src/net/NetJob.h"
@@ -29,8 +32,13 @@ constexpr Int64 RecordCost = 1024;  // beside its bytes
 
 Int64 GetCost(Record const& record) { return RecordCost + (record.bytes ? record.bytes->GetSize() : 0); }
 
-// ssh joins the words of a command, and the shell there splits them again. Other ways keep them as they are.
-Bool JoinsWords(std::string const& way) { return fs::path(way.substr(0, way.find(' '))).filename() == "ssh"; }
+// ssh joins the words of a command, and the shell there splits them again, also when `env` or `sshpass` runs it. Other
+// ways keep them as they are.
+Bool JoinsWords(std::string const& way) {
+  std::istringstream words(way);
+  return std::any_of(std::istream_iterator<std::string>(words), {},
+                     [](std::string const& word) { return fs::path(word).filename() == "ssh"; });
+}
 
 std::string Quote(std::string const& word) {
   std::string quoted = "'";
@@ -57,9 +65,15 @@ std::vector<std::string> MakeCommand(std::string const& way, fs::path const& fol
   return command;
 }
 
+// Among the temporary files where the host's own folder cannot be written.
 fs::path MakeFolder() {
-  std::string name = fs::path(GeGetStartupWritePath().GetString().ToUtf8()) / "client-XXXXXX";
-  return mkdtemp(name.data()) ? fs::path(name) : fs::path();
+  std::error_code error;
+  for (fs::path const& place :
+       {fs::path(GeGetStartupWritePath().GetString().ToUtf8()), fs::temp_directory_path(error)}) {
+    std::string name = place / "client-XXXXXX";
+    if (!place.empty() && mkdtemp(name.data())) return name;
+  }
+  return {};
 }
 
 }  // namespace
@@ -212,6 +226,7 @@ Bool ClientProcess::HasRoom(Int64 length) {
 
 void ClientProcess::Receive(Record&& record) {
   if (record.kind == RecordKind::Hello) return Greet(record);
+  if (record.kind == RecordKind::Warning || record.kind == RecordKind::Error) return RepeatProblem(record);
   if (record.kind == RecordKind::Idle) mMachine.SetJobCommand(JobCommand::Idle);
   std::lock_guard const guard(mLock);
   if (record.kind == RecordKind::Buffer || record.kind == RecordKind::FileWanted) {
@@ -219,6 +234,16 @@ void ClientProcess::Receive(Record&& record) {
     mQuestions.push_back(std::move(record));
   }
   mChange.notify_all();
+}
+
+void ClientProcess::RepeatProblem(Record const& record) const {
+  if (!record.bytes) return;
+  std::string const words(reinterpret_cast<char const*>(record.bytes->GetData()), std::size_t(record.bytes->GetSize()));
+  std::size_t const end = std::min(words.find('\n'), words.size());
+  std::string const text =
+      NetJob::TranslateProblem(words.substr(std::min(end + 1, words.size())), words.substr(0, end));
+  auto* const print = record.kind == RecordKind::Error ? GePrintError : GePrintWarning;
+  if (!text.empty()) print(mMachine.GetName() + ": " + String(text.c_str()));
 }
 
 void ClientProcess::Greet(Record const& hello) {

@@ -35,6 +35,7 @@ class ClientProcess {
   Bool HasRoom(Int64 length);
   void Receive(Record&&);
   void Greet(Record const& hello);
+  void RepeatProblem(Record const&) const;
   void Leave();
   void AnswerQuestions();
   Record Answer(Record const& question) const;

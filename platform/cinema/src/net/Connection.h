@@ -28,7 +28,9 @@ enum class RecordKind : Int32 {
   Idle = 10,          // client: it has ended
   SignWanted = 11,    // is the process frozen?
   Sign = 12,          //   it is not, says its connection
-  NextJob = 13        // as Job: what it has beyond the one before it
+  NextJob = 13,       // as Job: what it has beyond the one before it
+  Warning = 14,       // client: what the user has to know; the folder of its document, then the text behind a new line
+  Error = 15          //   likewise
 };
 struct Record {
   RecordKind kind = RecordKind::Hello;

@@ -140,8 +140,7 @@ void NetJob::CollectFiles() {
   std::vector<Filename> names;
   CollectAssets(mRequest.document, ResolveNames, names);
   InitRenderStruct const render(mRequest.document);
-  for (Filename const& name : names)
-    if (Filename const place = FindTexture(name, render); place.IsSet()) mFiles.push_back({name, place});
+  for (Filename const& name : names) mFiles.push_back({name, FindTexture(name, render)});
 }
 
 static constexpr Int32 Look = 10;  // ms
@@ -223,16 +222,18 @@ static std::ptrdiff_t CountEqualEnds(Filename const& a, Filename const& b) {
 }
 
 // The name only chooses from the list: whatever a client asks for, it gets no other file. Nodes may list another name
-// than they render with, and files in different folders may have one name.
+// than they render with, and files in different folders may have one name. Where one of them is missing nobody gets
+// another in its place.
 Filename NetJob::FindPlace(Filename const& name) const {
   if (auto const found = std::ranges::find(mFiles, name, &File::name); found != mFiles.end()) return found->place;
   Filename best;
   std::ptrdiff_t most = 0;
-  for (File const& file : mFiles)
-    if (std::ptrdiff_t const count = CountEqualEnds(file.place, name); count > most) {
-      most = count;
-      best = file.place;
-    }
+  for (File const& file : mFiles) {
+    std::ptrdiff_t const count = std::max(CountEqualEnds(file.place, name), CountEqualEnds(file.name, name));
+    if (count == 0 || count < most || (count == most && file.place.IsSet())) continue;
+    most = count;
+    best = file.place;
+  }
   return best;
 }
 
@@ -240,6 +241,19 @@ Filename NetJob::FindFile(Filename const& name) {
   std::shared_lock const guard(gGate);
   NetJob const* const job = gOpen;
   return job ? job->FindPlace(name) : Filename();
+}
+
+std::string NetJob::TranslateProblem(std::string text, std::string const& clientFolder) {
+  std::shared_lock const guard(gGate);
+  NetJob* const job = gOpen;
+  if (!job) return text;
+  std::string const folder = job->mRequest.document->GetDocumentPath().GetString().ToUtf8();
+  for (std::size_t at = 0; !clientFolder.empty() && (at = text.find(clientFolder, at)) != text.npos;
+       at += folder.size())
+    text.replace(at, clientFolder.size(), folder);
+  std::size_t const time = std::min(text.find_first_not_of("0123456789/: "), text.size());
+  std::lock_guard const lock(job->mLock);
+  return job->mProblems.insert(text.substr(time)).second ? text : std::string();
 }
 
 Bytes NetJob::ReadFile(Filename const& name, FileStamp const& known) {

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <atomic>
+#include <mutex>
+#include <set>
 #include <vector>
 
 #include "cinema/src/net/Records.h"
@@ -21,6 +23,9 @@ class NetJob {
   static void Join(LoopbackMachine&);  // if one runs
   static Int32 Receive(C4DUuid const& sender, NetRenderBuffer const& in, NetRenderBuffer& answer);  // a NetResult
   static Filename FindFile(Filename const& name);  // that the document names, by the end of it at least; not set: none
+  // What a client tells of its copy of the document, with the folder of the document itself. Empty: another one has
+  // said the same of this picture.
+  static std::string TranslateProblem(std::string text, std::string const& clientFolder);
   static Bytes ReadFile(Filename const& name, FileStamp const& known);  // the answer to PackWish
 
  private:
@@ -38,7 +43,9 @@ class NetJob {
   Bytes mRecord;                    // what clients need to begin
   std::atomic<Int64> mLastSign{0};  // ms; of life, from any client
   struct File {
-    Filename name, place;  // as the document has it, and where it lies
+    Filename name, place;  // as the document has it, and where it lies; not set: nowhere
   };
   std::vector<File> mFiles;
+  std::mutex mLock;  // guards the next
+  std::set<std::string> mProblems;
 };
