@@ -114,16 +114,31 @@ TEST_F(SharedRenders, ComeFromTheMachinesThatAnswer) {
 }
 
 // As `ssh` does, this one joins the words, and another shell splits them.
-TEST_F(SharedRenders, ComeOverSshWhenAFolderHasABlankInItsName) {
-  ASSERT_EQ(run(R"(printf '#!/bin/sh\nexec sh -c "$*"\n' > ssh
-chmod +x ssh
-plugins="$PWD/the user's plug-ins"
-ln -s ")" BINARY_DIR R"(/plugins/S24" "$plugins"
-$(echo "$host" | sed 's/--plugins [^ ]*//') --plugins "$plugins" --set renderer/2501=20 --net-on ./ssh --render shared.png > log 2>&1
+TEST_F(SharedRenders, ComeOverSshWhateverTheNameOfAFolderHolds) {
+  std::ofstream(folder / "ssh") << "#!/bin/sh\nexec sh -c \"$*\"\n";
+  fs::permissions(folder / "ssh", fs::perms::owner_all);
+  for (std::string const way : {"../ssh", "env A=1 ../ssh"}) {
+    ASSERT_EQ(run("way='" + way + R"('
+plugins="$PWD/the user's \$(touch ran) plug-ins"
+ln -sfn ")" BINARY_DIR R"(/plugins/S24" "$plugins"
+$(echo "$host" | sed 's/--plugins [^ ]*//') --plugins "$plugins" --set renderer/2501=20 --net-on "$way" --render shared.png > log 2>&1
 )"),
+              0)
+        << said;
+    EXPECT_NE(said.find("passes from " + way), std::string::npos) << said;
+    EXPECT_FALSE(fs::exists(work / "ran")) << way;
+  }
+}
+
+// Also from a home that cannot be written.
+TEST_F(SharedRenders, TellOnceWhatAllOfThemMiss) {
+  fs::remove(folder / "more/tiles.png");
+  ASSERT_EQ(run("${host%--write*} --write /proc/none ${host#*--write cache} --set renderer/2501=20 --net-clients 2 "
+                "--render shared.png > log 2> errors && cat errors && [ $(wc -l < errors) = 1 ]"),
             0)
       << said;
-  EXPECT_NE(said.find("passes from ./ssh"), std::string::npos) << said;
+  EXPECT_NE(said.find("s, 1 warning\n"), std::string::npos) << said;
+  EXPECT_NE(said.find("passes from Client 2"), std::string::npos) << said;
 }
 
 // It keeps them for the next picture.
@@ -153,17 +168,19 @@ wait $server || exit 1
   EXPECT_NE(said.find("This one renders the rest"), std::string::npos) << said;
 }
 
-// The first frame may be over before the machine is.
+// The first frame may be over before the machine is. The next one there clears up behind it, and takes nothing else.
 TEST_F(SharedRenders, HaveLostMachinesBackWithTheNextFrame) {
-  ASSERT_EQ(
-      run(R"($host --set renderer/2501=800 --net-on 'env TMPDIR=.' --net-on 'env TMPDIR=./' --frame 0-2 --render shared.png > log 2>&1 &
+  ASSERT_EQ(run(R"(mkdir cinemahost-notes
+echo 'months of work' > cinemahost-notes/novel
+$host --set renderer/2501=800 --net-on 'env TMPDIR=.' --net-on 'env TMPDIR=./' --frame 0-2 --render shared.png > log 2>&1 &
 server=$!
 await 'chunk .* from env TMPDIR=./'
 kill -9 $(pgrep -P $server | tail -n 1)
 wait $server || exit 1
-[ $(grep -c 'takes part' log) = 3 ] && [ -e shared0002.png ]
+[ $(grep -c 'takes part' log) = 3 ] && [ -e shared0002.png ] || exit 2
+[ -e cinemahost-notes/novel ] && [ $(ls -d cinemahost-* | wc -l) = 1 ]
 )"),
-      0)
+            0)
       << said;
 }
 

@@ -5,7 +5,6 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <ctime>
 #include <filesystem>
 #include <string>
 
@@ -13,17 +12,17 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr char Prefix[] = "cinemahost-", Unlocked[] = "cinemahost-new-";
+// A client's folder gets the mark once it is locked. What has the name alone is the user's own.
+constexpr char Prefix[] = "cinemahost-", Mark[] = ".folder-of-a-client";
 
-// Nobody has it any more. One that has just been made needs a moment to get its lock and its name.
+// A client's, and nobody has it any more?
 Bool IsLeft(fs::path const& folder) {
-  std::time_t const moment = folder.filename().string().starts_with(Unlocked) ? 60 : -1;
   int const file = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
   if (file < 0) return false;
   struct stat known {};
-  Bool const isOld =
-      ::fstat(file, &known) == 0 && known.st_uid == ::geteuid() && std::time(nullptr) - known.st_mtime > moment;
-  Bool const isFree = isOld && ::flock(file, LOCK_EX | LOCK_NB) == 0;
+  Bool const isClients = ::fstat(file, &known) == 0 && known.st_uid == ::geteuid() &&
+                         ::fstatat(file, Mark, &known, AT_SYMLINK_NOFOLLOW) == 0 && S_ISREG(known.st_mode);
+  Bool const isFree = isClients && ::flock(file, LOCK_EX | LOCK_NB) == 0;
   ::close(file);
   return isFree;
 }
@@ -37,11 +36,10 @@ Filename MakeClientFolder() {
     if (std::error_code failure; each->path().filename().string().starts_with(Prefix) && IsLeft(each->path()))
       fs::remove_all(each->path(), failure);
 
-  std::string made = place / Unlocked;
-  made += "XXXXXX";
-  if (!::mkdtemp(made.data())) return {};
-  int const lock = ::open(made.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);  // the process's end closes it
+  std::string folder = place / (std::string(Prefix) + "XXXXXX");
+  if (!::mkdtemp(folder.data())) return {};
+  int const lock = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);  // the process's end closes it
   ::flock(lock, LOCK_EX);
-  std::string const folder = place / (Prefix + made.substr(made.size() - 6));
-  return Filename(::rename(made.c_str(), folder.c_str()) == 0 ? folder.c_str() : made.c_str());
+  ::close(::openat(lock, Mark, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+  return Filename(folder.c_str());
 }
