@@ -1,3 +1,5 @@
+#include <numbers>
+
 #include "CoreFixture.h"
 
 namespace Kestal::Nubrix {
@@ -336,6 +338,65 @@ TEST_F(PlacementTest, DisplacementMovesAndCutsTheSurface) {
   material->data.common = common;
   core->render();
   EXPECT_EQ(getCoverage(0, 0), 0);
+}
+
+// Waves of length 1 across a floor of side 4.
+class WaveMap : public EntityClass<WaveMap, IMap> {
+ public:
+  MonoAlpha evalMonoImpl(IShadeContext const& context, MapCache*) const override {
+    return {0.5f + 0.5f * std::sin(context.getUvw(0).x * 8 * std::numbers::pi_v<float>), 1};
+  }
+  RgbAlpha evalColorImpl(IShadeContext const& context, MapCache* cache) const override {
+    float const height = evalMonoImpl(context, cache).value;
+    return {Rgb(height, height, height), 1};
+  }
+  Dir evalBumpImpl(IShadeContext const&, MapCache*) const override { return {}; }
+  void prepareForRendering() const override {}
+};
+
+TEST_F(PlacementTest, ReliefFinerThanTheTrianglesIsBump) {
+  RenderElementData normals;
+  normals.elementType = RenderElementType::Normals;
+  core->getFrameBuffer().addElement(normals);
+  DisplacementMaterialData displacement;
+  displacement.enabled = true;
+  displacement.maxLevel = 0.2f;
+  displacement.map = MaterialMapSlot(Rgb(), makeEntity<WaveMap>());
+  auto material = makeEntity<NativeMtlHandle>();
+  material->data.diffuse = MaterialMapSlot(0.5f);
+  material->data.common.edit()->displacement = displacement;
+  // The second half of the picture shows a copy, turned and mirrored.
+  IGeometryGroup* group = core->getScene().createGeometryGroup();
+  group->addObject(makeQuad({}, {0, 0, 2}, {2, 0, 0}));
+  AffineTm turned = makeOffset(2, 0, 0);
+  turned.m[0][0] = turned.m[2][2] = 0;
+  turned.m[0][2] = turned.m[2][0] = 1;
+  for (AffineTm const& place : {makeOffset(-2, 0, 0), turned})
+    group->addInstance(place, NO_SOURCE)->addMaterial(material);
+
+  auto const render = [&](float triangles, bool hasBump) {
+    core->getSettings().set(Setting::DisplacementInWorldSize, true);
+    core->getSettings().set(Setting::DisplacementWorldSize, triangles);
+    core->getSettings().set(Setting::AutoBump, hasBump);
+    core->render();
+    return read(*core, 0);
+  };
+  auto const getDifference = [](auto const& a, auto const& b, int firstColumn) {
+    float sum = 0;
+    for (int y = 0; y < 32; ++y)
+      for (int x = firstColumn; x < firstColumn + 24; ++x)
+        sum += std::abs(a(x, y).r - b(x, y).r) + std::abs(a(x, y).b - b(x, y).b);
+    return sum / (32 * 24);
+  };
+  constexpr float FINE = 0.07f, COARSE = 1;  // a pixel is 0.125 wide
+  auto const wanted = render(FINE, false), fine = render(FINE, true), coarse = render(COARSE, true),
+             smooth = render(COARSE, false);
+  for (int const half : {0, 24}) {
+    EXPECT_EQ(getDifference(fine, wanted, half), 0);
+    float const missing = getDifference(smooth, wanted, half);
+    EXPECT_GT(missing, 0.1f);
+    EXPECT_LT(getDifference(coarse, wanted, half), 0.3f * missing);
+  }
 }
 
 }

@@ -24,6 +24,7 @@ struct MaterialPoint {
   float leastGlossyAlpha = 0;   // the same, except for mirrors
   int wavelength = 0;           // of three: the path's colour when a material splits light
   bool passesStraight = false;  // shadow rays have gone straight through this glass: the path does, too
+  Dir relief;                   // bump of displaced surfaces: how what their triangles leave out changes the normal
 };
 
 // Light that a surface gives off by itself.

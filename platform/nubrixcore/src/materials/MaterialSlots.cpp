@@ -36,8 +36,9 @@ CompiledBump::CompiledBump(BumpData const& data) : mMap(data.map.get()), mIntens
   if (!data.enabled.get() || mIntensity == 0) mMap.map.reset();
 }
 Dir CompiledBump::getNormal(MaterialPoint const& point) const {
-  if (!usesMap()) return point.normal;
-  Dir bent = point.normal + mMap.evalBump(*point.context, point.cache) * mIntensity;
+  if (!usesMap() && point.relief == Dir()) return point.normal;
+  Dir bent = point.normal + point.relief;
+  if (usesMap()) bent = bent + mMap.evalBump(*point.context, point.cache) * mIntensity;
   // Strong relief from an image of normals gets as steep as a wall, but does not turn the surface inside out.
   bent = bent - point.normal * std::min(dot(bent, point.normal), 0.f);
   float length = dot(bent, bent);

@@ -1,5 +1,7 @@
 #include "nubrixcore/src/paths/Surface.h"
 
+#include "nubrixcore/src/scene/Relief.h"
+
 namespace Kestal::Nubrix {
 
 Surface::Surface(ShadowRays const& shadowRays, Path const& path, Hit const& hit, CompiledMaterial const& material)
@@ -13,12 +15,17 @@ Surface::Surface(ShadowRays const& shadowRays, Path const& path, Hit const& hit,
   // A blurred view of a sharp highlight is noise for long: without caustics it is no sharper than the view.
   if (!settings.caustics) point.leastGlossyAlpha = std::min(path.spread, 0.3f);
 
+  constexpr float WIDENING = 0.1f;  // light that rough surfaces have spread brings no details of textures
+  float const width = path.roughDepth > 0 ? hit.distance * path.spread * WIDENING : 0;
+  if (material.displacement && settings.autoBump) {
+    Dir const relief = getFineRelief(scene, *material.displacement, hit, width);
+    point.relief = hit.backside ? -relief : relief;
+  }
+
   if (material.usesMaps || !scene.lightShaders.empty()) {
     view.emplace(shadowRays, path, path.ray, hit, this);
     view->context.setWeight({{path.throughput.r, path.throughput.g, path.throughput.b, 1}});
-    // Light that rough surfaces have spread brings no details of textures.
-    constexpr float WIDENING = 0.1f;
-    if (path.roughDepth > 0) view->context.setWidth(hit.distance * path.spread * WIDENING);
+    view->context.setWidth(width);
     point.context = &view->context;
     point.cache = &cache;
   }

@@ -4,7 +4,7 @@
 
 #include "nubrixcore/src/basics/RunOnWorkers.h"
 #include "nubrixcore/src/materials/MaterialCompile.h"
-#include "nubrixcore/src/materials/ShadeContext.h"
+#include "nubrixcore/src/scene/Relief.h"
 
 namespace Kestal::Nubrix {
 
@@ -56,6 +56,7 @@ struct DisplacedMesh : Polymorphic {
   std::vector<TriangleObject::Triangle> triangles;
   std::vector<int> materialIds, sourcePrimitives;
   std::vector<StaticArray<Vector2, 3>> sourcePlaces;
+  std::vector<uint8_t> compromises;
 };
 
 class MeshDisplacer {
@@ -179,44 +180,15 @@ class MeshDisplacer {
     add(a, bc, c);
   }
 
-  Dir getSourceNormal(int source, Vector2 place) const {
-    ObjectView const& view = mMesh->source;
-    TriangleObject::Triangle const& triangle = view.triangles[source];
-    Pos corners[3];
-    for (int i = 0; i < 3; ++i) corners[i] = vectorCast<Pos>(view.positions[0][triangle.vertex[i]]);
-    Dir face = toUnit(vectorCast<Dir>(cross(corners[1] - corners[0], corners[2] - corners[0])));
-    float const weights[3] = {1 - place.x - place.y, place.x, place.y};
-    Dir normal;
-    for (int i = 0; i < 3; ++i) {
-      bool hasOwn = !view.normals.empty() && size_t(uint32_t(triangle.normal[i])) < view.normals[0].size();
-      normal = normal + (hasOwn ? view.normals[0][triangle.normal[i]].toDir() : face) * weights[i];
-    }
-    return toUnit(normal);
-  }
-
-  // Height of the map at a place of a source triangle; empty: cut away.
-  Optional<float> getLevel(int source, Vector2 place, Dir const& normal) const {
-    CompiledDisplacement const& displacement = *getDisplacement(source);
+  Optional<float> getLevel(int source, SurfacePoint const& point) const {
     Hit hit;
     hit.instance = mInstanceIndex;
     hit.object = mObject;
     hit.primitive = source;
     hit.material = mMesh->source.getMaterialId(source);
-    hit.u = place.x;
-    hit.v = place.y;
-    StaticArray<Pos, 3> corners = mScene.geometry.getTriangle(mInstanceIndex, mObject, source, 0);
-    hit.position = corners[0] * (1 - place.x - place.y) + corners[1] * place.x + corners[2] * place.y;
-    hit.normal = hit.geometryNormal = toUnit(mInstance.objectToWorld.transformDir(normal));
-
-    CameraSample camera;
-    camera.ray = {hit.position, 0, -hit.normal};
-    Sampler sampler(0, uint32_t(source), {int(place.x * 4096), int(place.y * 4096)}, 0);
-    ShadeContext context(mScene, camera, camera.ray, hit, RayType::normal, 0, sampler);
-    MapCache cache;
-    float value = displacement.map.evalMono(context, &cache);
-    if (displacement.waterLevel && value < *displacement.waterLevel) return {};
-    float const level = displacement.minLevel + value * (displacement.maxLevel - displacement.minLevel);
-    return std::isfinite(level) ? level : 0;  // a surface with a broken height stays where it is
+    hit.u = point.place.x;
+    hit.v = point.place.y;
+    return Kestal::Nubrix::getLevel(mScene, *getDisplacement(source), hit, point);
   }
 
   // A vertex takes the mean of what its triangles want: neighbours that see different texture places, or are not
@@ -235,9 +207,9 @@ class MeshDisplacer {
       for (size_t i = size_t(block) * BLOCK; i < std::min(parts.size(), size_t(block + 1) * BLOCK); ++i) {
         if (!getDisplacement(parts[i].source)) continue;
         for (int corner = 0; corner < 3; ++corner) {
-          Dir normal = getSourceNormal(parts[i].source, parts[i].place[corner]);
-          Optional<float> level = getLevel(parts[i].source, parts[i].place[corner], normal);
-          moves[i * 3 + corner] = {normal * level.value_or(0.f), !level};
+          SurfacePoint const point = getSurfacePoint(mMesh->source, parts[i].source, parts[i].place[corner]);
+          Optional<float> const level = getLevel(parts[i].source, point);
+          moves[i * 3 + corner] = {point.normal * level.value_or(0.f), !level};
         }
       }
     };
@@ -252,12 +224,19 @@ class MeshDisplacer {
         offsets[vertex] = offsets[vertex] + moves[i * 3 + corner].offset;
         ++counts[vertex];
       }
+    for (size_t i = 0; i < offsets.size(); ++i)
+      if (counts[i]) offsets[i] = offsets[i] * (1 / float(counts[i]));
     for (auto& step : mMesh->positions)
       for (size_t i = 0; i < step.size(); ++i)
-        if (counts[i]) {
-          Dir offset = offsets[i] * (1 / float(counts[i]));
-          step[i] = {step[i].x + offset.x, step[i].y + offset.y, step[i].z + offset.z};
-        }
+        step[i] = {step[i].x + offsets[i].x, step[i].y + offsets[i].y, step[i].z + offsets[i].z};
+    mMesh->compromises.resize(offsets.size());
+    for (size_t i = 0; i < parts.size(); ++i)
+      for (int corner = 0; corner < 3; ++corner) {
+        constexpr float ROUNDING = 1e-3f;
+        Dir const& offset = offsets[parts[i].vertex[corner]];
+        if (getLength(moves[i * 3 + corner].offset - offset) > ROUNDING * getLength(offset))
+          mMesh->compromises[parts[i].vertex[corner]] = 1;
+      }
 
     // Below the water level nothing is left.
     size_t kept = 0;
@@ -274,7 +253,7 @@ class MeshDisplacer {
       for (int i = 0; i < 3; ++i) corners[i] = vectorCast<Pos>(mMesh->positions[0][part.vertex[i]]);
       Dir face = vectorCast<Dir>(cross(corners[1] - corners[0], corners[2] - corners[0]));
       // The front stays where the source's normals point.
-      return dot(face, getSourceNormal(part.source, {1 / 3.f, 1 / 3.f})) < 0 ? -face : face;
+      return dot(face, getSurfacePoint(mMesh->source, part.source, {1 / 3.f, 1 / 3.f}).normal) < 0 ? -face : face;
     };
     for (Part const& part : mMesh->parts) {
       Dir face = getFace(part);
@@ -304,6 +283,7 @@ class MeshDisplacer {
     view.materialIds = mMesh->materialIds;
     view.sourcePrimitives = mMesh->sourcePrimitives;
     view.sourcePlaces = mMesh->sourcePlaces;
+    view.compromises = mMesh->compromises;
     view.components = makeSharedPtr<MeshComponents>();
     view.owner = mMesh;
     return view;
@@ -369,6 +349,7 @@ void displaceGeometry(FrozenScene& scene, Scheduler& scheduler, std::atomic<bool
         SharedPtr<GroupGeometry> const result = displace(scene, i, scheduler, cancelled);
         if (cancelled) return;
         result->undisplaced = source;
+        result->displacedFor = i;
         mesh = used.insert({instance.group, {source, result, instance.materials, i, instance.objectToWorld}});
       } else
         mesh = used.insert(*last);

@@ -75,14 +75,6 @@ struct TimeStep {
 
 template<class T> T mixVectors(T const& a, T const& b, float share) { return a * (1 - share) + b * share; }
 
-// Normals go with the inverse transposed, so that they stay upright on sheared and mirrored surfaces.
-Dir transformNormal(AffineTm const& worldToObject, Dir const& normal) {
-  auto const& m = worldToObject.m;
-  return {m[0][0] * normal.x + m[1][0] * normal.y + m[2][0] * normal.z,
-          m[0][1] * normal.x + m[1][1] * normal.y + m[2][1] * normal.z,
-          m[0][2] * normal.x + m[1][2] * normal.y + m[2][2] * normal.z};
-}
-
 Pos getVertex(ObjectView const& view, int index, float time) {
   TimeStep step(time, view.positions.size());
   auto at = [&](int sample) { return vectorCast<Pos>(view.positions[sample][index]); };

@@ -50,7 +50,8 @@ struct ObjectView {
   // Mappings, edges and source places then belong to that triangle. Else empty.
   ArrayView<int const> sourcePrimitives;
   ArrayView<StaticArray<Vector2, 3> const> sourcePlaces;
-  int shape = 0;  // hair: 1 flat; particles: ShadingMode
+  ArrayView<uint8_t const> compromises;  // displaced vertices: 1 where the triangles wanted different places
+  int shape = 0;                         // hair: 1 flat; particles: ShadingMode
   SharedPtr<MeshComponents> components;
   SharedPtr<Polymorphic> owner;
   Hash key = 0;  // changes with everything above
@@ -71,8 +72,17 @@ struct GroupGeometry : Polymorphic {
   BoundingBox<Pos> bounds;  // object space
   int64_t primitiveCount = 0;
   SharedPtr<GroupGeometry> undisplaced;  // what it was before materials displaced it; empty: this
+  int displacedFor = -1;                 // the instance that its maps were asked for
   ~GroupGeometry() override;
 };
+
+// Normals go with the inverse transposed, so that they stay upright on sheared and mirrored surfaces. Not unit.
+inline Dir transformNormal(AffineTm const& worldToObject, Dir const& normal) {
+  auto const& m = worldToObject.m;
+  return {m[0][0] * normal.x + m[1][0] * normal.y + m[2][0] * normal.z,
+          m[0][1] * normal.x + m[1][1] * normal.y + m[2][1] * normal.z,
+          m[0][2] * normal.x + m[1][2] * normal.y + m[2][2] * normal.z};
+}
 
 // What a ray can hit. The preparation sorts every instance by what its materials do to shadow rays, so that most need
 // no shading: they end there, pass by the surface's opacity alone, or have to look for glass and media, too.
