@@ -11,6 +11,7 @@
 #include "nubrixcore/src/denoiser/Denoise.h"
 #include "nubrixcore/src/denoiser/Noise.h"
 #include "nubrixcore/src/frame/Autosave.h"
+#include "nubrixcore/src/frame/KeptPicture.h"
 #include "nubrixcore/src/materials/MaterialCompile.h"
 #include "nubrixcore/src/scene/Displacement.h"
 #include "nubrixcore/src/scene/GeometryBuilder.h"
@@ -110,6 +111,7 @@ class RenderingCore final : public IRenderingCore {
   void endInteractiveFrame() override {
     recordCall(mName, "endInteractiveFrame");
     mScene.setKeepsScene(false);
+    mFormerPicture.reset();
   }
   SharedPtr<Polymorphic> holdFrame() override { return mScene.getFrozen(); }
 
@@ -173,6 +175,8 @@ class RenderingCore final : public IRenderingCore {
 
   SimpleLock mLock;                   // guards the next
   SharedPtr<RenderControl> mControl;  // while a render runs
+
+  Optional<SharedPtr<KeptPicture const>> mFormerPicture;  // where the mask leaves objects out; empty: everything is new
 
   SimpleLock mPickLock;       // held while a ray looks at the frozen scene
   bool mCanBePicked = false;  // nothing changes the scene
@@ -302,6 +306,12 @@ void RenderingCore::renderFrame(SharedPtr<RenderControl> const& control) {
   mScheduler.setParallelWorkerThreadsCount(settings.threads ? settings.threads : getLogicalProcessorCount());
   if (mFrame.getSize() == Pixel()) mFrame.setSizeAndRegion({640, 360}, {{0, 0}, {640, 360}});
   bool resume = !mClearsImage && mFrame.getContent().passes > 0;
+  // Objects that the mask leaves out keep their place in the picture. While someone edits, it is that of the beginning:
+  // what moves would leave a trail.
+  if (!mScene.keepsOutsideMask())
+    mFormerPicture.reset();
+  else if (!(settings.interactive && mFormerPicture))
+    mFormerPicture = mFrame.copyPicture();
   if (resume) {
     mStats.add(mFrame.getContent());
     mFrame.forgetFormer();
@@ -418,6 +428,7 @@ void RenderingCore::runPasses(FrozenScene const& scene, Integrator& integrator, 
   RenderSettings const& settings = scene.settings;
   enterPhase(resume ? Phase::Rendering : Phase::FirstPass);
   RenderLoop loop(mScheduler, scene, integrator, mFrame, mStats, control.stopPasses, resume);
+  if (mFormerPicture) loop.leftOut = *mFormerPicture;
   RefreshClock refresh{SettingsReader(*mSettings)};
   Autosave autosave{SettingsReader(*mSettings)};
   auto getPasses = [this] { return mStats.getValue(StatId::Passes); };

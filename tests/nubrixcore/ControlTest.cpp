@@ -205,6 +205,48 @@ TEST_F(CoreTest, MaskLeavesOtherObjectsOut) {
   EXPECT_EQ(read(*core)(30, 16).a, 0);
 }
 
+// Edges blend the new object with what was there, and whoever moves it leaves no trail.
+TEST_F(CoreTest, MaskLeavesTheRestOfThePicture) {
+  int wanted = 0, floor = 0;
+  RenderElementData position;
+  position.elementType = RenderElementType::WorldPosition;
+  core->getFrameBuffer().addElement(position);
+  auto const fill = [&](float x, float light) {
+    core->getScene().clear();
+    core->getScene().setEnvironment(ColorOrMap(Rgb(light, light, light)), {});
+    add(*core, makeQuad({}, {0, 0, 9}, {9, 0, 0}), makeDiffuse({1, 1, 1}), AffineTm(), OpaqueHandle(&floor));
+    add(*core, makeQuad({x, 1, 0}, {0, 0, 1}, {1, 0, 0}), makeLight({0, 0, 5}), AffineTm(), OpaqueHandle(&wanted));
+    ExcludedNodes mask;
+    mask.inclusive = true;
+    mask.insert(OpaqueHandle(&wanted));
+    core->getScene().setMask(mask, true);
+  };
+  fill(20, 1);
+  constexpr int ROW = 12;
+  core->getScene().setMask({}, true);
+  core->render();
+  auto const former = read(*core), formerPositions = read(*core, 0);
+  core->getSettings().set(Setting::PassLimit, 64);
+  for (bool const isInteractive : {true, false}) {
+    core->getSettings().set(Setting::Interactive, isInteractive);
+    for (float const x : {-2.f, 2.f}) {
+      fill(x, 3);
+      core->render();
+      auto const image = read(*core);
+      int const shown = x < 0 ? 12 : 36;
+      EXPECT_FLOAT_EQ(image(shown, ROW).b, 5);
+      EXPECT_NEAR(image(24, ROW).b, former(24, ROW).b, 1e-4f);
+      EXPECT_NEAR(read(*core, 0)(24, ROW).b, formerPositions(24, ROW).b, 1e-4f);
+      if (isInteractive) {
+        EXPECT_NEAR(image(48 - shown, ROW).b, former(48 - shown, ROW).b, 1e-4f);
+      }
+      bool hasSoftEdge = false;
+      for (int i = 0; i < 48; ++i) hasSoftEdge |= image(i, ROW).b > 1.5f && image(i, ROW).b < 4.5f;
+      EXPECT_TRUE(hasSoftEdge);
+    }
+  }
+}
+
 TEST_F(CoreTest, SurvivesAFullMemory) {
   addFloorAndLight(*core);
   setAllocationLimit(1);

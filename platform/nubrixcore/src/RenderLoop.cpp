@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "nubrixcore/src/denoiser/Noise.h"
+#include "nubrixcore/src/frame/KeptPicture.h"
 
 namespace Kestal::Nubrix {
 
@@ -269,12 +270,17 @@ bool RenderLoop::renderTile(Worker& worker, int tile, int64_t pass) {
           std::fill(worker.elementValues.begin(), worker.elementValues.end(), Float4());
         worker.rays += result.rays;
         ++worker.cameraSamples;
-        if (result.masked && mScene.keepOutsideMask) continue;
         if (!isFinite(result.radiance)) result.radiance = {};
 
         bool const isInSquare = std::abs(offset.x) <= 0.5f && std::abs(offset.y) <= 0.5f;
-        for (Receiver const& receiver : worker.receivers)
+        for (Receiver& receiver : worker.receivers) {
+          if (result.masked && leftOut) {
+            Pixel const shown{min.x + receiver.index % TileSamples::SIZE, min.y + receiver.index / TileSamples::SIZE};
+            leftOut->read(shown, result);
+            receiver.share.light = receiver.share.weight;  // the pixel stays as it was
+          }
           addSample(worker, result, receiver, receiver.isOwn && isInSquare, Sampler::isOdd(uint32_t(number)));
+        }
       }
     }
   }

@@ -21,6 +21,7 @@ class RenderLoop : public Noncopyable {
 
   // Called about every 20 ms on the render's thread while workers are busy.
   Function<void()> whileWaiting;
+  SharedPtr<KeptPicture const> leftOut;  // shows where objects that the mask leaves out stand; null: nothing does
 
   // Renders the passes after `done` up to and with `last`; the statistics count them. False: cancelled before all were
   // done.

@@ -2,6 +2,7 @@
 
 #include "nubrixcore/src/basics/CallRecorder.h"
 #include "nubrixcore/src/basics/RenderSettings.h"
+#include "nubrixcore/src/frame/KeptPicture.h"
 #include "tintora/DotFont.h"
 
 namespace Kestal::Nubrix {
@@ -259,6 +260,11 @@ void FrameStore::takeIn(RegionMask const& regions) {
         layout->clearPixel(pixel);
       }
   }
+}
+SharedPtr<KeptPicture const> FrameStore::copyPicture() const {
+  if (!hasImage() && !hasFormer()) return {};
+  std::lock_guard guard(mLock);
+  return makeSharedPtr<KeptPicture>(*mLayout, mDenoised.get(), mDisplay ? mDisplay->getDenoiseAmount() : 0);
 }
 void FrameStore::prepareGuides() {
   if (auto layout = getLayout(); layout && layout->guides) return;

@@ -115,6 +115,8 @@ class RegionMask : public Polymorphic {
   Stack<uint8_t> mPixels;  // rows from the bottom
 };
 
+class KeptPicture;  // KeptPicture.h
+
 // The accumulated samples of all channels. Tiles have their own locks: a worker takes one to add a finished tile, a
 // reader while it copies the tile. Changes of size or elements swap the whole layout, so that readers and workers that
 // still hold the old one are never disturbed.
@@ -167,6 +169,7 @@ class FrameStore final : public IFrameBuffer {
   void forgetFormer();     // the next render goes on with all that is there
   // Asked at every read that shows the stamp; an empty text: none. Set before the first read.
   Function<String()> stampText;
+  SharedPtr<KeptPicture const> copyPicture() const;  // as it is shown now; null: there is none
   // Planes for what the denoiser wants to know; they stay while the size does.
   void prepareGuides();
   void setDenoised(SharedPtr<DenoisedImages const>);  // null: none

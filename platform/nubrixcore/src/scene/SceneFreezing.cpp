@@ -307,7 +307,6 @@ SharedPtr<FrozenScene> SceneStore::freeze(RenderSettings const& settings, Pixel 
   scene->atmosphere = mAtmosphere.get();
   scene->globalMedium = mGlobalMedium ? &scene->materials->get(mGlobalMedium) : nullptr;
   scene->mask = mMask;
-  scene->keepOutsideMask = mKeepOutsideMask;
   return scene;
 }
 

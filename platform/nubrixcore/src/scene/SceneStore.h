@@ -72,8 +72,7 @@ struct FrozenScene : Polymorphic, Noncopyable {
   Stack<SceneLightShader> lightShaders;
   IVolumeShader const* atmosphere = nullptr;
   CompiledMaterial const* globalMedium = nullptr;  // null: none
-  Optional<ExcludedNodes> mask;                    // objects that it refuses are not rendered
-  bool keepOutsideMask = false;                    // their pixels keep what they show, else they become transparent
+  Optional<ExcludedNodes> mask;                    // others are not rendered
   SharedPtr<DisplayChain const> display;           // how colours will be shown
 
   std::set<int> displacedInstances, glowingInstances, catcherInstances;  // by their materials
@@ -174,6 +173,7 @@ class SceneStore final : public IScene {
   void setGlobalMedium(EntityHolder<IMaterialHandle>) override;
   CameraData& getCameraData() override { return mCamera; }
   void setMask(ExcludedNodes const&, bool keepOutside) override;
+  bool keepsOutsideMask() const { return mMask && mKeepOutsideMask; }
   void clear() override;
   void releaseData() override;
 
