@@ -359,7 +359,8 @@ double getTimeToNoise(EntityHolder<IMediumParams> medium, double noise) {
     std::clock_t const start = std::clock();
     core->render();
     time += double(std::clock() - start) / CLOCKS_PER_SEC / 2;
-    images.push_back(core->getFrameBuffer().getImage(-1, {{0, 0}, {WIDTH, HEIGHT}}, 0x1 | 0x8 | 0x40));
+    images.push_back(core->getFrameBuffer().getImage(-1, {{0, 0}, {WIDTH, HEIGHT}},
+                                                     ReadFlag::Weighted | ReadFlag::Alpha | ReadFlag::Linear));
   }
   double variance = 0;
   for (int i = 0; i < WIDTH * HEIGHT; ++i)

@@ -31,6 +31,21 @@ struct MergeResult {
   FrameRegion region;  // that the file is about
 };
 
+// What is done to a channel's samples before they are handed out.
+namespace ReadFlag {
+enum : int {
+  Weighted = 1,    // the mean of the samples; else their sum
+  ToneMapped = 2,  // exposure, curves, LUT: what a display or file shows
+  Effects = 4,     // bloom, glare, sharpening and what else needs a pixel's surroundings
+  Alpha = 8,       // else every pixel is opaque
+  Denoised = 0x10,
+  Stamp = 0x20,   // drawn into the beauty channel
+  Linear = 0x40,  // without the last encoding, for the screen
+  Final = 0x100,  // for a picture that is kept; the core makes no difference
+  Picture = Weighted | ToneMapped | Effects | Denoised | Stamp,
+};
+}
+
 class IFrameBuffer {
  public:
   virtual Pixel getSize() const = 0;  // (0, 0) before the first use

@@ -17,7 +17,6 @@ namespace {
 
 using WindowEvent = UiApplicationContext::WindowEvent;
 
-constexpr int Linear = 0x40;  // without the last encoding, which the window does itself
 constexpr float Gamma = 2.2f;
 
 SimpleLock gWindowsLock;
@@ -199,7 +198,8 @@ BitmapImpl<Rgb, false> WxVfb::getShownImage(int channel) const {
   Pixel const size = frameBuffer.getSize();
   if (size.x <= 0 || size.y <= 0) return {};
 
-  BitmapImpl<Rgb, false> image = frameBuffer.getImage(channel, {{0, 0}, size}, getDisplayFlags(mCore) | Linear);
+  BitmapImpl<Rgb, false> image =
+      frameBuffer.getImage(channel, {{0, 0}, size}, getDisplayFlags(mCore) | ReadFlag::Linear);
   std::for_each_n(image.data(), int64_t(size.x) * size.y, [](Rgb& pixel) {
     pixel.r = powApprox(pixel.r, 1 / Gamma);
     pixel.g = powApprox(pixel.g, 1 / Gamma);

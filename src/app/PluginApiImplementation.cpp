@@ -114,7 +114,9 @@ char* writePixel(char* out, float const* pixel, ColorMode mode) {
 
 Bool getData(Int32 pass, float* out, Int32 colorMode, Int32 colorMapping, Int32 renderId, Int32 x, Int32 y, Int32 width,
              Int32 height, Int32 pixelGap) {
-  constexpr int RENDERED = 49, SAVED = 375, DISPLAYED = 311, ALPHA = 8, BEAUTY_CHANNEL = -1, ALPHA_CHANNEL = -2;
+  constexpr int BEAUTY_CHANNEL = -1, ALPHA_CHANNEL = -2;
+  constexpr int RENDERED = ReadFlag::Weighted | ReadFlag::Denoised | ReadFlag::Stamp;
+  constexpr int DISPLAYED = ReadFlag::Picture | ReadFlag::Final, SAVED = DISPLAYED | ReadFlag::Linear;
   ImageInfo const info = getInfo();
   auto const mode = ColorMode(colorMode);
   bool const isInside =
@@ -131,7 +133,7 @@ Bool getData(Int32 pass, float* out, Int32 colorMode, Int32 colorMapping, Int32 
     FrameRegion const region{{x, info.height - y - height}, {x + width, info.height - y}};  // the core counts upwards
     try {
       IFrameBuffer const& frame = *getNubrixPlugin()->globalSession->frameBufferHandler.getFrameBuffer();
-      block = frame.readRegion(channel, pass < 0 ? flags | ALPHA : flags, region);
+      block = frame.readRegion(channel, pass < 0 ? flags | ReadFlag::Alpha : flags, region);
     } catch (std::exception const&) { return false; }
   }
 

@@ -273,8 +273,9 @@ void WxFrameBuffer::duplicateClicked(int) {
 // --- files ---
 
 BitmapImpl<Rgb, false> WxFrameBuffer::getImageData(IFrameBuffer const& frame, int channel, bool withEffects) {
-  constexpr int WITH_EFFECTS = 0x7F, WITHOUT = 0x7B;
-  return frame.getImage(channel, {{0, 0}, frame.getSize()}, withEffects ? WITH_EFFECTS : WITHOUT);
+  constexpr int WITH_EFFECTS = ReadFlag::Picture | ReadFlag::Alpha | ReadFlag::Linear;
+  return frame.getImage(channel, {{0, 0}, frame.getSize()},
+                        withEffects ? WITH_EFFECTS : WITH_EFFECTS & ~ReadFlag::Effects);
 }
 
 void WxFrameBuffer::saveClicked(IFrameBuffer const& frame, int channel) {

@@ -44,7 +44,8 @@ class FrameBufferWindow : public RunningPlugin {
   }
 
   // Mean of the picture in the window, as its colours show it or without them
-  static constexpr int AS_SHOWN = 0x7F, LIGHT_ALONE = 0x41;
+  static constexpr int AS_SHOWN = ReadFlag::Picture | ReadFlag::Alpha | ReadFlag::Linear;
+  static constexpr int LIGHT_ALONE = ReadFlag::Weighted | ReadFlag::Linear;
   static double measureLight(int look = AS_SHOWN) {
     auto const image =
         getNubrixPlugin()->globalSession->core->getFrameBuffer().getImage(-1, {{0, 0}, {WIDTH, HEIGHT}}, look);

@@ -460,7 +460,8 @@ TEST_F(FrameBufferWindow, ARenderThatIsStoppedAtOnceLeavesAPictureThatFollowsIts
   ASSERT_TRUE(waitForEnd());
   RenderSession& session = *getNubrixPlugin()->globalSession;
   auto const getBrightness = [&] {
-    auto const image = session.core->getFrameBuffer().getImage(-1, {{0, HEIGHT / 2}, {WIDTH, HEIGHT / 2 + 1}}, 0x7F);
+    auto const image =
+        session.core->getFrameBuffer().getImage(-1, {{0, HEIGHT / 2}, {WIDTH, HEIGHT / 2 + 1}}, AS_SHOWN);
     return std::accumulate(image.data(), image.data() + WIDTH, 0.f,
                            [](float sum, auto& pixel) { return sum + pixel.g; });
   };
@@ -657,7 +658,7 @@ TEST_F(FrameBufferWindow, ARegionLeavesTheRestOfItsOwnPictureOnly) {
   // Of the ground in front, which the region at the left does not reach
   auto const getRest = [&] {
     IFrameBuffer const& frame = getNubrixPlugin()->globalSession->core->getFrameBuffer();
-    return frame.getImage(-1, {{WIDTH - 40, 60}, {WIDTH - 39, 61}}, 0x41)(0, 0).g;
+    return frame.getImage(-1, {{WIDTH - 40, 60}, {WIDTH - 39, 61}}, LIGHT_ALONE)(0, 0).g;
   };
   ASSERT_TRUE(render());
   float const rest = getRest();

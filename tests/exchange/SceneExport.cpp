@@ -33,7 +33,8 @@ class SceneExport : public RenderTest {
   }
 
   static std::vector<float> read(IRenderingCore& core) {
-    PixelBlock const block = core.getFrameBuffer().readRegion(-1, 0x177 | 8, {{0, 0}, {WIDTH, HEIGHT}});
+    constexpr int FLAGS = ReadFlag::Picture | ReadFlag::Alpha | ReadFlag::Linear;
+    PixelBlock const block = core.getFrameBuffer().readRegion(-1, FLAGS, {{0, 0}, {WIDTH, HEIGHT}});
     std::vector<float> pixels;
     for (int y = 0; y < HEIGHT; ++y)
       pixels.insert(pixels.end(), block.pixels + 4 * y * block.rowLength,

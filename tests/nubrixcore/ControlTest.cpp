@@ -5,6 +5,10 @@
 
 namespace Kestal::Nubrix {
 
+namespace {
+constexpr int SAVED = ReadFlag::Picture | ReadFlag::Linear;
+}
+
 TEST_F(CoreTest, StopsWhenTold) {
   addFloorAndLight(*core);
   core->getSettings().set(Setting::PassLimit, 0);  // endless
@@ -68,13 +72,13 @@ TEST_F(CoreTest, ReadsAreExposedEncodedAndUpright) {
   core->render();
   IFrameBuffer& frame = core->getFrameBuffer();
   FrameRegion all{{0, 0}, frame.getSize()};
-  EXPECT_NEAR(frame.getImage(-1, all, 0x1 | 0x40)(3, 3).g, 0.25f, 1e-4f);
-  EXPECT_NEAR(frame.getImage(-1, all, 0x77)(3, 3).g, 0.5f, 1e-4f);
-  auto preview = frame.readPreview(-1, 1, 0x37, all);
+  EXPECT_NEAR(frame.getImage(-1, all, ReadFlag::Weighted | ReadFlag::Linear)(3, 3).g, 0.25f, 1e-4f);
+  EXPECT_NEAR(frame.getImage(-1, all, SAVED)(3, 3).g, 0.5f, 1e-4f);
+  auto preview = frame.readPreview(-1, 1, ReadFlag::Picture, all);
   EXPECT_NEAR(std::pow(preview.pixels[0].g, 2.2f), 0.5f, 1e-3f);
-  EXPECT_THROW(frame.getImage(0, all, 0x77), Exception);
+  EXPECT_THROW(frame.getImage(0, all, SAVED), Exception);
   // Outside the image there is nothing.
-  auto larger = frame.getImage(-1, {{-1, -1}, {2, 2}}, 0x79);
+  auto larger = frame.getImage(-1, {{-1, -1}, {2, 2}}, ReadFlag::Weighted | ReadFlag::Alpha | ReadFlag::Linear);
   EXPECT_EQ(larger(0, 0).g, 0);
   EXPECT_GT(larger(1, 1).g, 0);
   EXPECT_EQ(larger(1, 2).g, 0);
@@ -187,8 +191,8 @@ TEST_F(CoreTest, StampIsDrawnWhereItIsWanted) {
     for (int i = 0; i < 48 * 32; ++i) ink += image.data()[i].g == 1;
     return ink;
   };
-  EXPECT_GT(countInk(0x77), 10);
-  EXPECT_EQ(countInk(0x57), 0);
+  EXPECT_GT(countInk(SAVED), 10);
+  EXPECT_EQ(countInk(SAVED & ~ReadFlag::Stamp), 0);
 }
 
 TEST_F(CoreTest, MaskLeavesOtherObjectsOut) {

@@ -96,7 +96,8 @@ class CoreTest : public testing::Test {
 
   static BitmapImpl<Rgb, false> read(IRenderingCore& target, int pass = -1) {
     Pixel size = target.getFrameBuffer().getSize();
-    return target.getFrameBuffer().getImage(pass, {{0, 0}, size}, 0x1 | 0x8 | 0x40);
+    return target.getFrameBuffer().getImage(pass, {{0, 0}, size},
+                                            ReadFlag::Weighted | ReadFlag::Alpha | ReadFlag::Linear);
   }
   static Rgb getMean(BitmapImpl<Rgb, false> const& image) {
     Rgb sum;

@@ -10,6 +10,8 @@ namespace Kestal::Nubrix {
 
 namespace {
 
+constexpr int LINEAR = ReadFlag::Weighted | ReadFlag::Linear;
+
 Rgb show(MemorySettings const& settings, Rgb const& color, bool effects = false) {
   ImageBuffer image(8, 8);
   std::fill(image.pixels.begin(), image.pixels.end(), Float4{{color.r, color.g, color.b, 1}});
@@ -152,8 +154,8 @@ TEST_F(CoreTest, DenoisingComesCloserToTheCleanImage) {
       for (int x = 14; x < 34; ++x) sum += std::pow(image(x, y).g - expected(x, y).g, 2);
     return sum;
   };
-  EXPECT_LT(getError(0x51), 0.5 * getError(0x41));
-  EXPECT_EQ(core->getFrameBuffer().getImage(-1, all, 0x51)(0, 0).g, 0);
+  EXPECT_LT(getError(LINEAR | ReadFlag::Denoised), 0.5 * getError(LINEAR));
+  EXPECT_EQ(core->getFrameBuffer().getImage(-1, all, LINEAR | ReadFlag::Denoised)(0, 0).g, 0);
 }
 
 // Bumps two pixels wide, leaning now to one side, now to the other.
@@ -183,7 +185,7 @@ TEST_F(CoreTest, DenoisingKeepsRelief) {
     target->getSettings().set(Setting::DenoiseMode, 1);
     target->getSettings().set(Setting::DenoiseAmount, 1.f);
     target->render();
-    return target->getFrameBuffer().getImage(-1, {{0, 0}, {96, 64}}, passes > 4 ? 0x41 : 0x51);
+    return target->getFrameBuffer().getImage(-1, {{0, 0}, {96, 64}}, passes > 4 ? LINEAR : LINEAR | ReadFlag::Denoised);
   };
   auto const clean = render(200), denoised = render(4);
   double error = 0, contrast = 0;
@@ -337,7 +339,7 @@ TEST(DenoiseTest, LeavesNoGlowAroundSmallLamps) {
     });
     int bright = 0;
     for (int i = 0; i < layout.getPixelCount(); ++i) {
-      if (!isLamp(i)) ASSERT_LT((*denoised)[i][1], 2) << size << ": " << i % SIDE << ' ' << i / SIDE;
+      if (!isLamp(i)) { ASSERT_LT((*denoised)[i][1], 2) << size << ": " << i % SIDE << ' ' << i / SIDE; }
       bright += (*denoised)[i][1] > 100;
     }
     EXPECT_GT(bright, size * size * 9 / 10) << size;
@@ -434,7 +436,7 @@ TEST(DenoiseTest, KeepsColouredHighlights) {
   }
   auto const denoised = denoiseAll(layout, 1, 1, true)->beauty;
   for (int i = 0; i < layout.getPixelCount(); ++i)
-    if (isHighlight(i)) ASSERT_GT((*denoised)[i][0], 2.f) << i % SIDE << ' ' << i / SIDE;
+    if (isHighlight(i)) { ASSERT_GT((*denoised)[i][0], 2.f) << i % SIDE << ' ' << i / SIDE; }
 }
 
 // Each sample sees one of two layers. Here the normal is another in every pixel.
@@ -549,7 +551,7 @@ TEST_F(CoreTest, PartsOfAPictureLookAsInTheWhole) {
   settings.set(Setting::Vignette, 2.f);
   settings.set(Setting::ToneMapping, true);
   core->render();
-  constexpr int AS_SAVED = 0x7F;
+  constexpr int AS_SAVED = ReadFlag::Picture | ReadFlag::Alpha | ReadFlag::Linear;
   IFrameBuffer const& frame = core->getFrameBuffer();
   auto const whole = frame.getImage(-1, {{0, 0}, {48, 32}}, AS_SAVED),
              part = frame.getImage(-1, {{13, 9}, {30, 21}}, AS_SAVED);

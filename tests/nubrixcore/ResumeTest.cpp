@@ -82,7 +82,8 @@ TEST_F(CoreTest, ResumedRenderEqualsOneNeverStopped) {
     target->getSettings().set(Setting::DenoiseAmount, 1.f);
   }
   auto readDenoised = [](IRenderingCore& target) {
-    return target.getFrameBuffer().getImage(-1, {{0, 0}, target.getFrameBuffer().getSize()}, 0x1 | 0x10 | 0x40);
+    return target.getFrameBuffer().getImage(-1, {{0, 0}, target.getFrameBuffer().getSize()},
+                                            ReadFlag::Weighted | ReadFlag::Denoised | ReadFlag::Linear);
   };
   auto albedo = makeElement(RenderElementType::Albedo, "Albedo");
   core->getFrameBuffer().addElement(albedo);

@@ -19,8 +19,9 @@ constexpr CopyFlags EVERYTHING(30), EVERYTHING_PREVIEWED(31);
 // The core's own answer, rows from the top.
 class CorePicture {
  public:
+  static constexpr int FLAGS = ReadFlag::Picture | ReadFlag::Alpha | ReadFlag::Linear;
   explicit CorePicture(RenderSession& session)
-      : mBlock(session.core->getFrameBuffer().readRegion(-1, 0x177 | 8, {{0, 0}, {WIDTH, HEIGHT}})) {}
+      : mBlock(session.core->getFrameBuffer().readRegion(-1, FLAGS, {{0, 0}, {WIDTH, HEIGHT}})) {}
   ~CorePicture() { Kestal::kestalFree(mBlock.pixels); }
   float const* at(int x, int y) const { return mBlock.pixels + 4 * (y * mBlock.rowLength + x); }
 

@@ -57,7 +57,8 @@ class InteractiveTest : public RenderTest {
   using Picture = std::vector<float>;  // red, green and blue of every pixel, from the top
   using Pictures = std::array<Picture, CHANNELS>;
   static Pictures readPictures(RenderSession const& session) {
-    constexpr int AS_RENDERED = 49 | 8;
+    using namespace Kestal::Nubrix::ReadFlag;
+    constexpr int AS_RENDERED = Weighted | Denoised | Alpha;
     Pictures pictures;
     for (int channel = 0; channel < CHANNELS; ++channel) {
       auto const block = session.core->getFrameBuffer().readRegion(channel - 1, AS_RENDERED, {{0, 0}, {WIDTH, HEIGHT}});

@@ -228,7 +228,7 @@ class MixedRender : public LightMix {
 
   // What the frame-buffer window shows, as light.
   Blocks readWindow() {
-    constexpr int LINEAR = 0x41;
+    constexpr int LINEAR = ReadFlag::Weighted | ReadFlag::Linear;
     auto const picture =
         getWindow().core->getFrameBuffer().getImage(-1, {{0, 0}, {COLUMNS * BLOCK, ROWS * BLOCK}}, LINEAR);
     Blocks blocks(COLUMNS * ROWS);

@@ -30,7 +30,7 @@ class ConsoleLogger : public BaseLogger<ILogger> {
 class ShownImage : public IImageIterator {
  public:
   explicit ShownImage(IFrameBuffer const& frameBuffer) : mSize(frameBuffer.getSize()) {
-    constexpr int BEAUTY = -1, AS_SHOWN = 0x17F;
+    constexpr int BEAUTY = -1, AS_SHOWN = ReadFlag::Picture | ReadFlag::Alpha | ReadFlag::Linear | ReadFlag::Final;
     mBlock = frameBuffer.readRegion(BEAUTY, AS_SHOWN, {{0, 0}, mSize});
   }
   ~ShownImage() override { kestalFree(mBlock.pixels); }

@@ -51,8 +51,8 @@ BitmapImpl<Rgb, false> shrink(Rgb const* source, Pixel from, Pixel to) {
 }
 
 int getDisplayFlags(IRenderingCore const& core) {
-  constexpr int ALL = 0x3F, STAMP = 0x20;
-  return core.getSettings().get(Setting::StampInWindow).toBool() ? ALL : ALL & ~STAMP;
+  constexpr int ALL = ReadFlag::Picture | ReadFlag::Alpha;
+  return core.getSettings().get(Setting::StampInWindow).toBool() ? ALL : ALL & ~ReadFlag::Stamp;
 }
 
 std::shared_ptr<ShownPicture> fetchPicture(IRenderingCore& core, PictureOrder const& order) {

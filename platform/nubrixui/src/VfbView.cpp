@@ -351,7 +351,7 @@ void VfbView::canvasResized() { mWindow.canvasResized({mCanvas->width(), mCanvas
 
 // As it is on the screen; of passes that are data, the numbers that files have.
 QString VfbView::describePixel(Pixel pixel) const {
-  constexpr int LINEAR_VALUE = 0x41;
+  constexpr int LINEAR_VALUE = ReadFlag::Weighted | ReadFlag::Linear;
   IFrameBuffer const& frame = mCore.getFrameBuffer();
   int const channel = mCanvas->getChannel();
   bool const isData = channel >= 0 && channel < frame.getElementCount() && !frame.getElement(channel).switchB.get();

@@ -13,9 +13,6 @@ namespace {
 constexpr int MAIN = 1, POST_EFFECT = 111;  // buffer types
 constexpr int HEIGHT = 1, COMPONENTS = 3;   // of MultipassBitmap::GetInfo
 constexpr int POST_EFFECT_LAYER = 28;       // a kind of layer
-namespace Output {                          // what the core applies to a channel before it hands it out
-constexpr int Standard = 0x77, Alpha = 8, Preview = 0x7f, Final = 0x100;
-}
 
 // Pixels that the core allocated.
 struct PixelRows {
@@ -129,17 +126,17 @@ int FrameChannelCopier::copy(BaseThread* thread, bool preview) {
 
   IFrameBuffer& frameBuffer = *mShared->frameBuffer;
   FrameRegion const& region = mShared->region;
-  int const output = Output::Standard | (mWantsAlpha && mTargetHasAlpha ? Output::Alpha : 0);
+  int const output = ReadFlag::Picture | ReadFlag::Linear | (mWantsAlpha && mTargetHasAlpha ? ReadFlag::Alpha : 0);
   RegionPreview<Rgb> shown;
   PixelRows rows;
   if (preview) {
-    shown = frameBuffer.readPreview(mPassIndex, 1, output & Output::Preview, region);
+    shown = frameBuffer.readPreview(mPassIndex, 1, output, region);
     if (!shown.width || !shown.height) return RenderResult::Ok;
     shown = std::move(shown).getFullResolution();
     rows.pixels = &shown.pixels.data()->r;
     rows.rowLength = shown.fullWidth;
   } else {
-    PixelBlock const block = frameBuffer.readRegion(mPassIndex, output | Output::Final, region);
+    PixelBlock const block = frameBuffer.readRegion(mPassIndex, output | ReadFlag::Final, region);
     rows.pixels = block.pixels;
     rows.owned = block.pixels;
     rows.rowLength = block.rowLength;

@@ -86,7 +86,7 @@ constexpr float NEARLY_ALL = 0.98f;
 
 // Of the pixels as the screen shows them, but for effects, which take time.
 template<class Condition> float getShare(RenderSession const& session, Condition const& isCounted) {
-  constexpr int BEAUTY = -1, STEP = 4, EXPOSED = 0x43;
+  constexpr int BEAUTY = -1, STEP = 4, EXPOSED = ReadFlag::Weighted | ReadFlag::ToneMapped | ReadFlag::Linear;
   IFrameBuffer const& frameBuffer = session.core->getFrameBuffer();
   auto const pixels = frameBuffer.readPreview(BEAUTY, STEP, EXPOSED, frameBuffer.getRegion()).pixels;
   return float(std::count_if(pixels.begin(), pixels.end(), isCounted)) / std::max<float>(1, float(pixels.size()));

@@ -70,7 +70,7 @@ class ExportedScenes : public RenderTest {
     Positions positions;
     AutoAlloc<MultipassBitmap> bitmap(WIDTH, HEIGHT, ColourMode::RgbaFloat);
     renderWatched(bitmap, Phase::FrameDone, [&](RenderSession& session) {
-      constexpr int AS_RENDERED = 49 | 8;
+      constexpr int AS_RENDERED = ReadFlag::Weighted | ReadFlag::Denoised | ReadFlag::Alpha;
       auto const block = session.core->getFrameBuffer().readRegion(0, AS_RENDERED, {{0, 0}, {WIDTH, HEIGHT}});
       for (int y = 0; block.pixels && y < HEIGHT; ++y)
         for (int x = 0; x < WIDTH; ++x) {

@@ -35,7 +35,7 @@ class InteractiveRender : public NodeEditorWindow {
     return session->frameData.epoch;
   }
   bool isGreen() const {
-    constexpr int PICTURE = -1, AS_RENDERED = 49 | 8;
+    constexpr int PICTURE = -1, AS_RENDERED = ReadFlag::Weighted | ReadFlag::Denoised | ReadFlag::Alpha;
     auto const block =
         Interface::getSession()->core->getFrameBuffer().readRegion(PICTURE, AS_RENDERED, {{8, 8}, {9, 9}});
     bool const isGreen = block.pixels && block.pixels[1] > 0.5f && block.pixels[0] < 0.1f;

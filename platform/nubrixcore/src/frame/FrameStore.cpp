@@ -11,10 +11,6 @@ using Testing::recordCall;
 
 namespace {
 
-namespace ReadFlag {
-enum : int { Weighted = 1, ToneMapped = 2, Effects = 4, Alpha = 8, Denoised = 0x10, Stamp = 0x20, Linear = 0x40 };
-}
-
 // The pixels of a row whose middles lie inside a quadrangle, whatever way it is drawn: between every odd and the next
 // even crossing of its edges.
 void fillRow(Vector2 const* corners, float y, int width, uint8_t* row) {
