@@ -1,11 +1,7 @@
-// Undo and redo, the user's edits, the clipboard, and what the host does after an event.
+// Undo and redo, the user's edits, and what the host does after an event.
 #include <algorithm>
-#include <unordered_map>
 
-#include "cinema/AtomArray.h"
-#include "cinema/BaseMaterial.h"
 #include "cinema/BaseObject.h"
-#include "cinema/BaseTag.h"
 #include "cinema/MainLoop.h"
 #include "cinema/MessageData.h"
 #include "cinema/NodeTypes.h"
@@ -94,6 +90,8 @@ UndoHistory::Step UndoHistory::MakeStep(Int32 type, BaseList2D& node) {
       break;
     case UNDOTYPE::HIERARCHY_PSR:
       step.place = FindPlace(node);
+      if (auto const* const object = dynamic_cast<BaseObject const*>(&node))
+        step.pose = {object->GetRelPos(), object->GetRelRot(), object->GetRelScale(), object->GetMl()};
       break;
     case UNDOTYPE::NEWOBJ:
     case UNDOTYPE::Bits:
@@ -145,6 +143,13 @@ void UndoHistory::PutBack(BaseList2D& node, Place const& place) {
     if (branches[i].id == place.branch) return branches[i].head->InsertFirst(&node);
 }
 
+void UndoHistory::Restore(BaseObject& object, Pose const& pose) {
+  object.SetRelPos(pose.position);
+  object.SetRelRot(pose.rotation);
+  object.SetRelScale(pose.scale);
+  object.SetMl(pose.local);  // the same, but for what is sheared
+}
+
 // Undoes one step and returns the step that undoes this.
 UndoHistory::Step UndoHistory::Restore(Step& step) {
   BaseList2D* node = step.nodes.front().GetNode();
@@ -190,6 +195,7 @@ UndoHistory::Step UndoHistory::Restore(Step& step) {
       if (!node) return {};
       Step opposite = MakeStep(step.type, *node);
       PutBack(*node, step.place);
+      if (auto* const object = dynamic_cast<BaseObject*>(node)) Restore(*object, step.pose);
       return opposite;
     }
     default:
@@ -262,7 +268,11 @@ Bool BaseDocument::UserSetParameter(BaseList2D* node, DescID const& id, GeData c
   StartUndo();
   AddUndo(UNDOTYPE::CHANGE_SMALL, node);
   if (!isLink) node->Message(NodeMessage::CheckUpdate, &check);
+  GeData former;
+  Bool const isSameFile = value.GetType() == DataType::Filename && node->GetParameter(id, former) && former == value;
   Bool const done = node->SetParameter(id, value, DESCFLAGS_SET::UserInteraction);
+  // Who enters the name of a file again wants to see what it holds now. One step alone counts as no edit.
+  for (Int32 step = 0; step < 2 && isSameFile; ++step) node->SetDirty(Dirty::Data);
   KeepAsKeys(*node, id[0].id, GetTime());
   if (isLink) node->Message(NodeMessage::CheckUpdate, &check);
   if (id[0].id == enabledSwitch && node->GetKind() == NodeType::Object) node->Message(NodeMessage::EnabledEdited);
@@ -282,153 +292,6 @@ Bool BaseDocument::UserPressButton(BaseList2D* node, Int32 id) {
     node->Message(message, &press);
   EventAdd();
   return done;
-}
-
-// Clipboard: a private list of copies
-static GeListHead& Clipboard() {
-  static GeListHead* list = GeListHead::Alloc();  // never freed, as the list of open documents
-  return *list;
-}
-
-namespace {
-// Materials that objects on the clipboard wear. Another document gets copies of them, their own goes on using them.
-class WornMaterials {
- public:
-  static WornMaterials& Get() {
-    static WornMaterials* const worn = new WornMaterials;  // never freed, as the clipboard
-    return *worn;
-  }
-
-  void Copy(BaseDocument& document, AtomArray const& nodes) {
-    mSource.SetLink(&document);
-    mMaterials.clear();
-    for (Int32 i = 0; i < nodes.GetCount(); ++i)
-      if (auto* const node = static_cast<BaseList2D*>(nodes.At(i)); node && node->IsInstanceOf(NodeType::Object))
-        VisitTags(*node, [&](TextureTag& tag) {
-          BaseMaterial* const material = tag.GetMaterial();
-          if (material && !IsAmong(nodes, material) && !Find(tag)) Add(*material);
-        });
-  }
-
-  // Before the event of the paste, which connects the materials with others.
-  void Paste(BaseDocument& document, AtomArray const& pasted) {
-    if (mSource.ForceGetLink() == &document) return;
-    std::unordered_map<Material const*, BaseMaterial*> copies;
-    for (auto material = mMaterials.rbegin(); material != mMaterials.rend(); ++material) {
-      auto* const copy = static_cast<BaseMaterial*>(material->copy->GetClone(COPYFLAGS::None));
-      if (!copy) continue;
-      document.InsertMaterial(copy, nullptr, true);
-      document.AddUndo(UNDOTYPE::NEWOBJ, copy);
-      copies[&*material] = copy;
-    }
-    for (Int32 i = 0; i < pasted.GetCount(); ++i)
-      if (auto* const node = static_cast<BaseList2D*>(pasted.At(i)); node->IsInstanceOf(NodeType::Object))
-        VisitTags(*node, [&](TextureTag& tag) {
-          if (auto const copy = copies.find(Find(tag)); copy != copies.end()) tag.SetMaterial(copy->second);
-        });
-  }
-
- private:
-  struct Material {
-    BaseLink original;
-    NodeCore::Owned copy;
-  };
-
-  template<class F> static void VisitTags(BaseList2D& object, F const& visit) {
-    NodeCore::Walk(&object, [&](BaseList2D& node) {
-      if (auto* const tag = dynamic_cast<TextureTag*>(&node)) visit(*tag);
-      return true;
-    });
-  }
-  static Bool IsAmong(AtomArray const& nodes, C4DAtom const* node) {
-    for (Int32 i = 0; i < nodes.GetCount(); ++i)
-      if (nodes.At(i) == node) return true;
-    return false;
-  }
-  void Add(BaseMaterial& material) {
-    NodeCore::Owned copy(static_cast<BaseList2D*>(material.GetClone(COPYFLAGS::None)));
-    if (!copy) return;
-    mMaterials.push_back({{}, std::move(copy)});
-    mMaterials.back().original.SetLink(&material);
-  }
-  // Also when the document that it comes from is closed.
-  Material const* Find(TextureTag& tag) const {
-    BaseLink const* const link = tag.GetDataInstance()->GetBaseLink(TextureTag::MaterialLink);
-    auto const found =
-        std::ranges::find_if(mMaterials, [&](Material const& each) { return link && each.original.SameTarget(*link); });
-    return found == mMaterials.end() ? nullptr : &*found;
-  }
-
-  BaseLink mSource;
-  std::vector<Material> mMaterials;
-};
-}
-
-void CopyNodes(BaseDocument* document, AtomArray const& nodes) {
-  if (!document) return;
-  Clipboard().FlushAll();
-  AliasTrans links;
-  for (Int32 i = 0; i < nodes.GetCount(); ++i)
-    if (auto* node = static_cast<BaseList2D*>(nodes.At(i)))
-      if (BaseList2D* copy = node->GetClone(COPYFLAGS::None, &links)) Clipboard().InsertLast(copy);
-  links.Translate(true);
-  WornMaterials::Get().Copy(*document, nodes);
-  AtomArray originals = nodes;
-  SendDocumentEvent(*document, DocumentEvent::Copied, nullptr, &originals);
-}
-
-static Bool InsertPasted(BaseDocument& document, BaseList2D& node) {
-  switch (node.GetKind()) {
-    case NodeType::Object:
-      document.InsertObject(static_cast<BaseObject*>(&node), nullptr, nullptr, true);
-      return true;
-    case NodeType::Material:
-      document.InsertMaterial(static_cast<BaseMaterial*>(&node), nullptr, true);
-      return true;
-    case NodeType::Tag:
-      if (BaseObject* object = document.GetActiveObject()) {
-        object->InsertTag(static_cast<BaseTag*>(&node));
-        return true;
-      }
-  }
-  return false;
-}
-
-// In place of the originals, so that the next edit concerns the copies alone.
-static void SelectPasted(BaseDocument& document, AtomArray const& pasted) {
-  Int32 objects = 0, materials = 0;  // the first replaces what was selected, the others join it
-  for (Int32 i = 0; i < pasted.GetCount(); ++i) {
-    auto* const node = static_cast<BaseList2D*>(pasted.At(i));
-    if (node->GetKind() == NodeType::Object) document.SetSelection(static_cast<BaseObject*>(node), objects++ > 0);
-    if (node->GetKind() == NodeType::Material)
-      document.SetActiveMaterial(static_cast<BaseMaterial*>(node), materials++ > 0);
-  }
-}
-
-Bool PasteNodes(BaseDocument* document) {
-  if (!document || !Clipboard().GetFirst()) return false;
-  AliasTrans links;
-  std::vector<BaseList2D*> copies;
-  for (GeListNode* node = Clipboard().GetLast(); node; node = node->GetPred())
-    if (auto* copy = static_cast<BaseList2D*>(node->GetClone(COPYFLAGS::None, &links))) copies.push_back(copy);
-  links.Translate(true);
-
-  document->StartUndo();
-  AtomArray pasted;
-  for (BaseList2D* copy : copies) {
-    if (!InsertPasted(*document, *copy)) {
-      BaseList2D::Free(copy);
-      continue;
-    }
-    document->AddUndo(UNDOTYPE::NEWOBJ, copy);
-    pasted.Append(copy);
-  }
-  WornMaterials::Get().Paste(*document, pasted);
-  SelectPasted(*document, pasted);
-  SendDocumentEvent(*document, DocumentEvent::Pasted, nullptr, &pasted);
-  document->EndUndo();
-  EventAdd();
-  return pasted.GetCount() > 0;
 }
 
 // Events

@@ -1,5 +1,6 @@
 // What the desk neither loses nor changes unless it is asked to.
 #include <QTreeWidget>
+#include <fstream>
 
 #include "cinema/AtomArray.h"
 #include "cinema/AttributePanel.h"
@@ -7,11 +8,13 @@
 #include "cinema/BaseDraw.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseObject.h"
+#include "cinema/BaseShader.h"
 #include "cinema/BaseTag.h"
 #include "cinema/CommandData.h"
 #include "cinema/HostScript.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
+#include "cinema/src/HostCommands.h"
 #include "menu/RunningDesk.h"
 
 namespace {
@@ -114,6 +117,64 @@ TEST_F(KeptWork, ObjectsTakeTheirMaterialsIntoAnotherDocument) {
     Run(HostCommand::Undo);
     EXPECT_FALSE(target.GetFirstMaterial()) << when;
     if (BaseDocument* closed = isOpen ? &source : nullptr) KillDocument(closed);
+  }
+}
+
+TEST_F(KeptWork, CopiesStandWhereTheirOriginalsStand) {
+  BaseDocument& document = *GetActiveDocument();
+  Run(Onull);
+  BaseObject* const group = document.GetActiveObject();
+  group->SetRelPos({50, 0, 0});
+  group->SetRelScale({3, 3, 3});
+  Run(Ocube);
+  BaseObject* const cube = document.GetActiveObject();
+  document.InsertObject(cube, group, nullptr);
+  cube->SetRelPos({0, 10, 0});
+  Run(HostCommand::Copy);
+  Run(HostCommand::Paste);
+  BaseObject* const copy = document.GetFirstObject();
+  ASSERT_EQ(copy->GetType(), Ocube);
+  EXPECT_EQ(copy->GetMg(), cube->GetMg());
+
+  // With all that is selected a group is copied once.
+  Run(HostCommand::Delete);
+  Run(HostCommand::SelectAll);
+  Run(HostCommand::Copy);
+  Run(HostCommand::Paste);
+  ASSERT_EQ(document.GetFirstObject()->GetNext(), group);
+  EXPECT_TRUE(document.GetFirstObject()->GetDown());
+  EXPECT_FALSE(group->GetNext());
+}
+
+TEST_F(KeptWork, PastedMaterialsFindTheirPictures) {
+  constexpr Int32 Bitmap = 5833, File = 1000;
+  BaseDocument& source = *GetActiveDocument();
+  source.SetDocumentPath(Filename((folder / "source").c_str()));
+  std::filesystem::create_directories(folder / "source/tex");
+  std::ofstream(folder / "source/tex/wood.png") << "wood";
+  BaseMaterial* const material = BaseMaterial::Alloc(NodeType::StandardMaterial);
+  source.InsertMaterial(material);
+  BaseShader* const picture = BaseShader::Alloc(Bitmap);
+  picture->SetParameter(DescID(File), Filename("wood.png"));
+  material->InsertShader(picture);
+  Run(Osphere);
+  static_cast<TextureTag*>(source.GetActiveObject()->MakeTag(NodeType::TextureTag))->SetMaterial(material);
+  Run(HostCommand::Copy);
+
+  struct {
+    std::filesystem::path folder;  // of the other document
+    std::string name;
+  } const cases[] = {{folder / "source", "wood.png"},
+                     {folder / "other", "../source/tex/wood.png"},
+                     {"", folder / "source/tex/wood.png"}};
+  for (auto const& [path, name] : cases) {
+    Run(HostCommand::NewDocument);
+    GetActiveDocument()->SetDocumentPath(Filename(path.c_str()));
+    Run(HostCommand::Paste);
+    BaseMaterial* const pasted = GetActiveDocument()->GetFirstMaterial();
+    ASSERT_TRUE(pasted && pasted->GetFirstShader());
+    EXPECT_EQ(pasted->GetFirstShader()->GetData().GetFilename(File).GetString().ToUtf8(), name);
+    EXPECT_EQ(GetActiveDocument()->GetDocumentPath().GetString().ToUtf8(), path);
   }
 }
 

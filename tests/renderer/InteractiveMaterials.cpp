@@ -3,8 +3,11 @@
 #include <latch>
 
 #include "InteractiveTest.h"
+#include "cinema/BaseBitmap.h"
 #include "cinema/BaseMaterial.h"
+#include "cinema/BaseShader.h"
 #include "cinema/BaseTag.h"
+#include "cinema/MaterialPreview.h"
 #include "kestal/Scheduler.h"
 #include "materials/utils/ShaderTree.h"
 #include "renderer/RenderParameters.h"
@@ -193,6 +196,47 @@ TEST_F(InteractiveMaterials, ShowGreyUntilTheirImagesAreThere) {
   areThere.count_down();
   expectLikeFreshRender();
   EXPECT_NE(readShown()[0], grey);
+}
+
+// Another picture may lie under the same name by then.
+TEST_F(InteractiveMaterials, ReadAnImageAnewWhenItsNameIsEnteredAgain) {
+  std::filesystem::path const file = folder / "picture.png";
+  auto const put = [&](char const* picture) {
+    std::filesystem::copy_file(std::filesystem::path(SOURCE_DIR "/examples") / picture, file,
+                               std::filesystem::copy_options::overwrite_existing);
+  };
+  put("room.png");
+  std::string const image = R"("params": { "1000": { "file": ")" + file.string() + R"(" }, "11520": { "file": ")" +
+                            file.string() + R"(" } } }] })";
+  start(R"({ "type": 5103, "id": "cam", "pos": [0, 0, -500] }, { "type": 1032104, "pos": [0, 0, -600] },
+           { "type": 5159, "pos": [-110, 0, 0], "tags": [{ "type": 5616, "material": "host" }] },
+           { "type": 5159, "pos": [110, 0, 0], "tags": [{ "type": 5616, "material": "own" }] })",
+        R"({ "type": 1032100, "id": "host", "params": { "4301": { "link": "a" } }, "shaders": [
+             { "type": 5833, "id": "a", )" +
+            image + R"(, { "type": 1032100, "id": "own", "params": { "4301": { "link": "b" } }, "shaders": [
+             { "type": 1036473, "id": "b", )" +
+            image);
+  auto const readViewTexture = [&] {
+    document->GetFirstMaterial()->GetViewTexture();
+    EXPECT_TRUE(WaitForPreviews(LONGEST_WAIT_MS));
+    std::vector<Float32> row(4 * 64);
+    if (BaseBitmap* const shown = document->GetFirstMaterial()->GetViewTexture())
+      shown->ReadRow(0, shown->GetHeight() / 2, 64, row.data());
+    return row;
+  };
+  expectLikeFreshRender();
+  Picture const before = readShown()[0];
+  auto const seenInView = readViewTexture();
+  put("first.png");
+  for (BaseMaterial* material = document->GetFirstMaterial(); material; material = material->GetNext()) {
+    BaseShader* const shader = material->GetFirstShader();
+    DescID const name(shader->GetType() == 5833 ? 1000 : 11520);
+    EXPECT_TRUE(document->UserSetParameter(shader, name, GeData(Filename(file.c_str()))));
+  }
+  finishEdit();
+  expectLikeFreshRender();
+  EXPECT_NE(readShown()[0], before);
+  EXPECT_NE(readViewTexture(), seenInView);
 }
 
 // Settings are applied after the nodes that they link to, and follow them through undo.

@@ -44,9 +44,11 @@ bool FindPattern(Filename const& folder, Filename const& name, Filename& found) 
   return false;
 }
 
+// The whole name for a document without a folder.
 Filename GetRelative(fs::path const& file, Filename const& folder) {
-  fs::path const from = fs::absolute(folder.GetString().ToUtf8()).lexically_normal();
-  return Filename(fs::absolute(file).lexically_normal().lexically_relative(from).c_str());
+  fs::path const whole = fs::absolute(file).lexically_normal();
+  if (!folder.IsSet()) return Filename(whole.c_str());
+  return Filename(whole.lexically_relative(fs::absolute(folder.GetString().ToUtf8()).lexically_normal()).c_str());
 }
 
 Bool RenameHidden(BaseList2D& node, Filename const& from, Filename const& to) {
@@ -57,7 +59,10 @@ Bool RenameHidden(BaseList2D& node, Filename const& from, Filename const& to) {
 
 }
 
-AssetNames::AssetNames(BaseDocument& document, Filename const& newFolder) {
+AssetNames::AssetNames(BaseDocument& document, Filename const& newFolder)
+    : AssetNames(document, {&document}, newFolder) {}
+
+AssetNames::AssetNames(BaseDocument& document, std::vector<BaseList2D*> const& nodes, Filename const& newFolder) {
   constexpr Int32 AssetFolder = 50012;
   Filename const folder = document.GetDocumentPath();
   BaseContainer const* const settings = document.GetSettingsInstance(2);
@@ -76,7 +81,8 @@ AssetNames::AssetNames(BaseDocument& document, Filename const& newFolder) {
 
   AssetData assets;
   assets.doc = &document;
-  NodeCore::Walk(&document, [&](BaseList2D& node) { return node.Message(NodeMessage::CollectAssets, &assets), true; });
+  for (BaseList2D* const root : nodes)
+    NodeCore::Walk(root, [&](BaseList2D& node) { return node.Message(NodeMessage::CollectAssets, &assets), true; });
   for (AssetEntry const& entry : assets.entries) {
     auto* const node = static_cast<BaseList2D*>(entry.owner);
     Filename const name = node ? node->GetDataInstance()->GetFilename(entry.parameterId) : Filename();
@@ -114,7 +120,7 @@ AssetNames::AssetNames(BaseDocument& document, Filename const& newFolder) {
     SetAnimation(node, std::move(curves));
     return true;
   };
-  NodeCore::Walk(&document, renameKeys, NodeCore::HasCurves);
+  for (BaseList2D* const root : nodes) NodeCore::Walk(root, renameKeys, NodeCore::HasCurves);
 }
 
 AssetNames::~AssetNames() {
@@ -124,4 +130,11 @@ AssetNames::~AssetNames() {
     else
       former.node->GetDataInstance()->SetFilename(former.id, former.name);
   for (auto& [node, curves] : mFormerKeys) SetAnimation(*node, std::move(curves));
+}
+
+void AssetNames::Adopt(BaseDocument& document, std::vector<BaseList2D*> const& nodes, Filename const& formerFolder) {
+  Filename const folder = document.GetDocumentPath();
+  document.SetDocumentPath(formerFolder);  // where the nodes find their files
+  AssetNames(document, nodes, folder).Keep();
+  document.SetDocumentPath(folder);
 }

@@ -18,8 +18,11 @@ class AssetNames {
     mFormer.clear();
     mFormerKeys.clear();
   }
+  // The same for nodes that came into the document from one in another folder.
+  static void Adopt(BaseDocument&, std::vector<BaseList2D*> const& nodes, Filename const& formerFolder);
 
  private:
+  AssetNames(BaseDocument&, std::vector<BaseList2D*> const& nodes, Filename const& newFolder);
   struct Former {
     BaseList2D* node;
     Int32 id;

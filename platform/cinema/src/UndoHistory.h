@@ -31,19 +31,24 @@ class UndoHistory {
     Int32 branch = 0;
     Bool hasPred = false, hasUp = false, hasOwner = false;
   };
+  struct Pose {  // of an object below its parent
+    Vector position, rotation, scale;
+    Matrix local;
+  };
   struct Step {
     Int32 type = 0;
     std::vector<NodeCore::Identity> nodes;  // the node, then everything that was copied below it
     OwnedNode copy;
     Place place;
+    Pose pose;
     Int32 bits = 0;
-    Bool selected = false;
   };
   using Group = std::vector<Step>;
 
   Step MakeStep(Int32 type, BaseList2D& node);
   Step Restore(Step& step);
   Step RestoreState(Step& step, BaseList2D& node);
+  static void Restore(BaseObject& object, Pose const& pose);
   Place FindPlace(BaseList2D& node) const;
   void PutBack(BaseList2D& node, Place const& place);
   Bool Exchange(std::deque<Group>& from, std::deque<Group>& to);

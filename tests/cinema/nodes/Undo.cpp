@@ -118,11 +118,22 @@ TEST_F(UndoTest, ANewObjectGoesWhereverItIs) {
 }
 
 TEST_F(UndoTest, PlaceAndBits) {
-  Edit(UNDOTYPE::HIERARCHY_PSR, child, [&] { document->InsertObject(child, nullptr, nullptr); });
+  Vector const position(1, 2, 3), turns(0, 7, 0), scale(1, -2, 1), moved(40, 0, 0);
+  child->SetRelPos(position);
+  child->SetRelRot(turns);
+  child->SetRelScale(scale);
+  Edit(UNDOTYPE::HIERARCHY_PSR, child, [&] {
+    document->InsertObject(child, nullptr, nullptr);
+    child->SetMl(Matrix(moved, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}));
+  });
   ASSERT_TRUE(document->Undo());
   EXPECT_EQ(child->GetUp(), parent);
+  EXPECT_EQ(child->GetRelPos(), position);
+  EXPECT_EQ(child->GetRelRot(), turns) << "more than once around";
+  EXPECT_EQ(child->GetRelScale(), scale);
   ASSERT_TRUE(document->Redo());
   EXPECT_EQ(document->GetFirstObject(), child);
+  EXPECT_EQ(child->GetMl().offset, moved);
 
   Edit(UNDOTYPE::Bits, child, [&] { child->SetBits(NodeBit::Open); });
   ASSERT_TRUE(document->Undo());
