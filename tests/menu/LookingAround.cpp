@@ -137,6 +137,41 @@ TEST_F(LookingAround, SFramesTheSelectionAlsoFromTheList) {
   EXPECT_EQ(list.selectedItems().size(), 1) << "it looked for no row";
 }
 
+TEST_F(LookingAround, FramesAllThatIsSelectedThroughAnyCamera) {
+  CallCommand(Onull);
+  BaseObject* const group = GetActiveDocument()->GetActiveObject();
+  std::vector<BaseObject*> cubes;
+  for (Float const x : {4000, 9000}) {
+    CallCommand(Ocube);
+    cubes.push_back(GetActiveDocument()->GetActiveObject());
+    cubes.back()->SetRelPos({x, 0, 0});
+    GetActiveDocument()->InsertObject(cubes.back(), group, nullptr);
+  }
+  GetActiveDocument()->SetSelection(group, 0);
+  host->Pump();
+  auto const expectBothSeen = [&](char const* through) {
+    Int32 left, top, right, bottom;
+    view->GetFrameScreen(&left, &top, &right, &bottom);
+    Float const first = view->WorldToScreen(cubes[0]->GetMg().offset).x,
+                second = view->WorldToScreen(cubes[1]->GetMg().offset).x;
+    EXPECT_GT(first, left) << through;
+    EXPECT_LT(second, right) << through;
+    EXPECT_GT(second - first, (right - left) / 4) << through;
+  };
+  ASSERT_TRUE(CallCommand(HostCommand::FrameSelected));
+  expectBothSeen("the view's own camera");
+
+  CallCommand(Ocamera);
+  BaseObject* const made = GetActiveDocument()->GetActiveObject();
+  made->SetRelPos({0, 0, 0});
+  view->UseCamera(made);
+  GetActiveDocument()->SetSelection(group, 0);
+  ASSERT_TRUE(CallCommand(HostCommand::FrameSelected));
+  expectBothSeen("a camera of the document");
+  CallCommand(HostCommand::Undo);
+  EXPECT_EQ(made->GetRelPos(), Vector());
+}
+
 // Everything selected, and glass before it: only outlines have the colour of the selection.
 TEST_F(LookingAround, SelectAllPaintsOutlinesOnly) {
   CallCommand(NodeType::Floor);

@@ -321,23 +321,6 @@ BaseBitmap* Desk::GetShownPicture() {
   return gWindows.pictures.widget ? gWindows.pictures.getShown(*gWindows.pictures.widget) : nullptr;
 }
 
-// The camera keeps its direction and goes where all of it can be seen.
-Bool Desk::FrameSelected(BaseDocument* document) {
-  BaseDraw* const view = document->GetActiveView();
-  BaseObject* const object = document->GetActiveObject();
-  if (!view || !object || view->GetSceneCamera(document)) return false;
-  BaseObject* const camera = view->GetEditorCamera();
-  Matrix place = camera->GetMg();
-  Matrix const shown = object->GetMg();
-  Vector const radius = object->GetBoxRadius();
-  constexpr Float Least = 20, Room = 4;
-  Float const size = std::max(Least, shown.TransformVector(radius).GetLength());
-  place.offset = shown * object->GetBoxCentre() - place.zAxis * (size * Room);
-  camera->SetMg(place);
-  EventAdd();
-  return true;
-}
-
 void Desk::RefreshView() {
   if (IsDesktopOpen()) gWindows.main->RefreshView();
 }

@@ -10,6 +10,7 @@
 #include <memory>
 #include <numbers>
 
+#include "cinema/Animation.h"
 #include "cinema/AtomArray.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseObject.h"
@@ -17,6 +18,7 @@
 #include "cinema/NodeTypes.h"
 #include "cinema/src/gui/Look.h"
 #include "cinema/src/gui/ToQt.h"
+#include "cinema/src/gui/desk/Desk.h"
 
 BaseDraw* GetShownView() {
   BaseDocument const* const document = GetActiveDocument();
@@ -98,6 +100,28 @@ Matrix CameraDrag::GetTurned(Matrix const& place, Float heading, Float pitch) co
 }
 
 namespace {
+
+// Of what views show of an object and of all below it, in the world.
+struct WorldBox {
+  static constexpr Float Endless = std::numeric_limits<Float>::infinity();
+  Vector low{Endless, Endless, Endless}, high = -low;
+  Bool IsEmpty() const { return !(low.x <= high.x); }
+
+  void Add(Vector const& point) {
+    if (!std::isfinite(point.x + point.y + point.z)) return;
+    low = {std::min(low.x, point.x), std::min(low.y, point.y), std::min(low.z, point.z)};
+    high = {std::max(high.x, point.x), std::max(high.y, point.y), std::max(high.z, point.z)};
+  }
+  void AddTree(BaseObject const& object) {
+    Vector const centre = object.GetBoxCentre(), radius = object.GetBoxRadius();
+    Matrix const place = object.GetMg();
+    for (Int32 corner = 0; corner < 8 && radius != Vector(); ++corner)
+      Add(place * (centre + Vector(corner & 1 ? radius.x : -radius.x, corner & 2 ? radius.y : -radius.y,
+                                   corner & 4 ? radius.z : -radius.z)));
+    for (BaseObject const* child = object.GetDown(); child; child = child->GetNext())
+      if (!child->HasBits(NodeBit::Control)) AddTree(*child);  // a generator shows what it makes of the others
+  }
+};
 
 class CameraButton : public QWidget {
  public:
@@ -188,6 +212,44 @@ class CameraMenu : public QToolButton {
 };
 
 }  // namespace
+
+// The camera keeps its direction and goes where all of it can be seen.
+Bool Desk::FrameSelected(BaseDocument* document) {
+  BaseDraw* const view = document->GetActiveView();
+  if (!view) return false;
+  BaseObject* const sceneCamera = view->GetSceneCamera(document);
+  AtomArray selected;
+  document->GetActiveObjects(selected);
+  WorldBox box, places;  // what has no extent counts where there is nothing else
+  for (Int32 i = 0; i < selected.GetCount(); ++i) {
+    auto const& object = *static_cast<BaseObject*>(selected.At(i));
+    if (&object == sceneCamera) continue;
+    box.AddTree(object);
+    places.Add(object.GetMg().offset);
+  }
+  if (box.IsEmpty()) box = places;
+  if (box.IsEmpty()) return false;
+
+  constexpr Float Least = 20, Filled = 2 / 3.0;  // of the smaller side of the view
+  Int32 left, top, right, bottom;
+  view->SafeFrameRect(&left, &top, &right, &bottom);
+  Float const side = std::min(right - left, bottom - top) + 1;
+  BaseView::Projection const shown = view->GetProjection();
+  Float const radius = std::max(Least, (box.high - box.low).GetLength() / 2);
+  Float const distance = radius * (shown.parallel ? 4 : shown.pixelsPerUnit / (Filled * side / 2));
+
+  BaseObject& camera = sceneCamera ? *sceneCamera : *view->GetEditorCamera();
+  document->StartUndo();
+  if (sceneCamera) document->AddUndo(UNDOTYPE::CHANGE_SMALL, sceneCamera);
+  Matrix place = camera.GetMg();
+  place.offset = (box.low + box.high) * 0.5 - shown.camera.zAxis * distance;
+  camera.SetMg(place);
+  constexpr Int32 Position = 903;
+  KeepAsKeys(camera, Position, document->GetTime());
+  document->EndUndo();
+  EventAdd();
+  return true;
+}
 
 QWidget* MakeCameraButton(Int32 icon, CameraMove kind, QString const& bubble) {
   return new CameraButton(icon, kind, bubble);
