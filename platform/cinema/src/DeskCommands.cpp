@@ -104,7 +104,7 @@ Bool HasComments(Filename const& file) {
 // Under the suffix of a saver it is an export: the document keeps its name.
 Bool AskAndSave(BaseDocument* document) {
   constexpr Int32 DialogsAllowed = 1;
-  Filename file = document->GetDocumentName();
+  Filename file = GetFile(*document);
   if (!file.IsSet()) file = Filename("untitled.json");
   if (!file.FileSelect(Document, Save, "Save Document", "")) return false;
   if (document->GetDocumentPath().IsSet() && file == GetFile(*document)) return SaveFile(document);
@@ -233,6 +233,8 @@ Int32 CanAssign(BaseDocument* document) {
   return document && document->GetActiveMaterial() && document->GetActiveObject() ? CommandEnabled : 0;
 }
 
+Int32 HasSelected(BaseDocument* document) { return document && document->GetActiveObject() ? CommandEnabled : 0; }
+
 struct CommandRow {
   Int32 id;
   char const* name;
@@ -262,7 +264,7 @@ constexpr CommandRow Rows[] = {
     {HostCommand::Console, "Console…", [](BaseDocument*) { return Desk::ShowConsole(); }, nullptr},
     {HostCommand::SavePicture, "Save Picture As…", [](BaseDocument*) { return Desk::SavePicture(); },
      [](BaseDocument*) { return Desk::GetShownPicture() ? CommandEnabled : 0; }},
-    {HostCommand::FrameSelected, "Frame Selection", Desk::FrameSelected, WithDocument},
+    {HostCommand::FrameSelected, "Frame Selection", Desk::FrameSelected, HasSelected},
 };
 
 }  // namespace

@@ -28,7 +28,7 @@
 #include "cinema/src/gui/Look.h"
 #include "cinema/src/gui/NodePictures.h"
 #include "cinema/src/gui/ToQt.h"
-#include "cinema/src/gui/desk/LetterKeys.h"
+#include "cinema/src/gui/desk/DraggedRows.h"
 
 namespace {
 
@@ -98,7 +98,7 @@ class Item : public QTreeWidgetItem {
   std::vector<BaseLink> tags;
 };
 
-class Tree : public WithLetterKeys<QTreeWidget>, public DropTarget {
+class Tree : public WithDraggedRows<QTreeWidget>, public DropTarget {
  public:
   Tree() {
     setObjectName("document");
@@ -114,7 +114,6 @@ class Tree : public WithLetterKeys<QTreeWidget>, public DropTarget {
     header()->setSectionResizeMode(0, QHeaderView::Stretch);
     header()->setSectionResizeMode(1, QHeaderView::Fixed);
     header()->resizeSection(1, Look::Scaled(104));
-    connect(this, &QTreeWidget::itemSelectionChanged, [this] { TellSelection(); });
     connect(this, &QTreeWidget::itemChanged, [this](QTreeWidgetItem* item) { Rename(*static_cast<Item*>(item)); });
     connect(this, &QTreeWidget::itemCollapsed,
             [this](auto* item) { mFolded.insert(static_cast<Item*>(item)->GetNode()); });
@@ -123,26 +122,35 @@ class Tree : public WithLetterKeys<QTreeWidget>, public DropTarget {
   }
 
   void Read() {
-    if (state() == EditingState) return;
+    if (state() == EditingState || IsPressed()) return;
     std::vector<Row> rows = ReadRows();
     if (rows == mRows) return viewport()->update();
     bool const isSameTree = std::ranges::equal(rows, mRows, [](Row const& a, Row const& b) {
       return a.node == b.node && a.level == b.level && a.tags == b.tags && a.name == b.name;
     });
     mRows = std::move(rows);
-    QSignalBlocker const silent(this);
     if (!isSameTree) Build();
+    if (Item const* const selected = MarkSelected()) scrollToItem(selected);
+    viewport()->update();
+  }
+
+ private:
+  Item* MarkSelected() {
+    QSignalBlocker const silent(this);
     Item* selected = nullptr;
     for (std::size_t i = 0; i < mRows.size(); ++i) {
       mItems[i]->setSelected(mRows[i].isSelected);
       if (mRows[i].isSelected) selected = mItems[i];
     }
-    if (selected) scrollToItem(selected);
-    viewport()->update();
+    return selected;
+  }
+  void ShowSelection() override {
+    Read();
+    MarkSelected();
   }
 
- private:
   void Build() {
+    QSignalBlocker const silent(this);
     clear();
     mItems.clear();
     std::vector<QTreeWidgetItem*> parents{invisibleRootItem()};
@@ -156,7 +164,7 @@ class Tree : public WithLetterKeys<QTreeWidget>, public DropTarget {
     for (Item* const item : mItems) item->setExpanded(!mFolded.contains(item->GetNode()));
   }
 
-  void TellSelection() {
+  void TellSelection() override {
     BaseDocument* const document = GetActiveDocument();
     if (!document) return;
     AtomArray objects, settings;
@@ -214,27 +222,20 @@ class Tree : public WithLetterKeys<QTreeWidget>, public DropTarget {
   }
 
   void mousePressEvent(QMouseEvent* event) override {
-    mPressed = event->pos();
-    auto const* const item = static_cast<Item*>(itemAt(mPressed));
+    auto const* const item = static_cast<Item*>(itemAt(event->pos()));
     BaseDocument* const document = GetActiveDocument();
     if (item && document && document->Pick(item->GetObject())) return;  // somebody has asked for an object
     BaseTag* const tag = FindTag(event->pos());
-    if (!tag || event->button() != Qt::LeftButton) {
-      QTreeWidget::mousePressEvent(event);
-      if (itemAt(mPressed)) TellSelection();  // also when it was selected before
-      return;
-    }
-    GetActiveDocument()->SetActiveTag(tag);
+    if (!tag || event->button() != Qt::LeftButton) return WithDraggedRows::mousePressEvent(event);
+    document->SetActiveTag(tag);
     ActiveObjectManager_SetObject(ManagerTags, tag, 0, {});
     EventAdd();
   }
-  void mouseMoveEvent(QMouseEvent* event) override {
-    if (!event->buttons() || (event->pos() - mPressed).manhattanLength() < QApplication::startDragDistance()) return;
-    AtomArray dragged;
-    for (QTreeWidgetItem* const item : selectedItems())
-      if (BaseObject* const object = static_cast<Item*>(item)->GetObject()) dragged.Append(object);
-    constexpr Int32 Nodes = 201;
-    if (dragged.GetCount() && !FindTag(mPressed)) RunDrag({Nodes, &dragged});
+  AtomArray FindDragged(QPoint) const override {
+    AtomArray dragged;  // from top to bottom
+    for (Item* const item : mItems)
+      if (BaseObject* const object = item->isSelected() ? item->GetObject() : nullptr) dragged.Append(object);
+    return dragged;
   }
 
   // What belongs to an object, by the right button.
@@ -290,18 +291,30 @@ class Tree : public WithLetterKeys<QTreeWidget>, public DropTarget {
     constexpr Int32 Nodes = 201;
     return content.type == Nodes && Move(*static_cast<AtomArray*>(content.object), target);
   }
-  static Bool Move(AtomArray const& objects, BaseObject* target) {
+  static Bool LiesIn(BaseObject const* object, BaseObject const* around) {
+    while (object && object != around) object = object->GetUp();
+    return object;
+  }
+  // In their order, each where it stands in the world.
+  static Bool Move(AtomArray const& dragged, BaseObject* target) {
+    std::vector<BaseObject*> moved;
+    for (Int32 i = 0; i < dragged.GetCount(); ++i) {
+      auto* const object = dynamic_cast<BaseObject*>(dragged.At(i));
+      if (!object) continue;
+      if (LiesIn(target, object)) return false;                                     // nothing lies below itself
+      if (moved.empty() || !LiesIn(object, moved.back())) moved.push_back(object);  // the others go with theirs
+    }
+    if (moved.empty()) return false;
     BaseDocument* const document = GetActiveDocument();
     document->StartUndo();
-    for (Int32 i = 0; i < objects.GetCount(); ++i) {
-      auto* const object = dynamic_cast<BaseObject*>(objects.At(i));
-      for (BaseObject* around = target; object && around; around = around->GetUp())
-        if (around == object) return document->EndUndo() && false;  // nothing lies below itself
-      if (!object) continue;
+    BaseObject* former = nullptr;
+    for (BaseObject* const object : moved) {
       Matrix const place = object->GetMg();
       document->AddUndo(UNDOTYPE::HIERARCHY_PSR, object);
-      document->InsertObject(object, target, nullptr);
+      document->InsertObject(object, target, former);
       object->SetMg(place);
+      document->SetSelection(object, former ? 1 : 0);
+      former = object;
     }
     document->EndUndo();
     EventAdd();
@@ -311,7 +324,6 @@ class Tree : public WithLetterKeys<QTreeWidget>, public DropTarget {
   std::vector<Row> mRows;
   std::vector<Item*> mItems;            // of the rows
   std::set<BaseList2D const*> mFolded;  // keys only
-  QPoint mPressed;
 };
 
 }  // namespace

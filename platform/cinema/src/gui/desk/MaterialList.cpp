@@ -1,8 +1,6 @@
 #include "cinema/src/gui/desk/MaterialList.h"
 
-#include <QApplication>
 #include <QListWidget>
-#include <QMouseEvent>
 #include <vector>
 
 #include "cinema/AtomArray.h"
@@ -15,7 +13,7 @@
 #include "cinema/src/gui/Look.h"
 #include "cinema/src/gui/NodePictures.h"
 #include "cinema/src/gui/ToQt.h"
-#include "cinema/src/gui/desk/LetterKeys.h"
+#include "cinema/src/gui/desk/DraggedRows.h"
 
 namespace {
 
@@ -37,7 +35,7 @@ class Item : public QListWidgetItem {
   BaseLink node;
 };
 
-class List : public WithLetterKeys<QListWidget>, public DropTarget {
+class List : public WithDraggedRows<QListWidget>, public DropTarget {
  public:
   List() {
     setObjectName("materials");
@@ -50,12 +48,11 @@ class List : public WithLetterKeys<QListWidget>, public DropTarget {
     setTextElideMode(Qt::ElideRight);
     setSelectionMode(ExtendedSelection);
     setEditTriggers(EditKeyPressed | DoubleClicked);
-    connect(this, &QListWidget::itemSelectionChanged, [this] { TellSelection(); });
     connect(this, &QListWidget::itemChanged, [](QListWidgetItem* item) { Rename(*static_cast<Item*>(item)); });
   }
 
   void Read() {
-    if (state() == EditingState) return;
+    if (state() == EditingState || IsPressed()) return;
     QSignalBlocker const silent(this);
     std::vector<BaseMaterial*> materials;
     BaseDocument const* const document = GetActiveDocument();
@@ -77,15 +74,18 @@ class List : public WithLetterKeys<QListWidget>, public DropTarget {
   }
 
  private:
-  void TellSelection() {
+  void TellSelection() override {
     BaseDocument* const document = GetActiveDocument();
     if (!document) return;
     QList<QListWidgetItem*> const chosen = selectedItems();
     for (QListWidgetItem* const item : chosen)
       document->SetActiveMaterial(static_cast<Item*>(item)->GetMaterial(), item == chosen.front() ? 0 : 1);
     if (chosen.isEmpty()) document->SetActiveMaterial(nullptr);
+    constexpr Int32 ManagerMaterials = 3;
+    if (!chosen.isEmpty()) ActiveObjectManager_SetObject(ManagerMaterials, document->GetActiveMaterial(), 0, {});
     EventAdd();
   }
+  void ShowSelection() override { Read(); }
 
   static void Rename(Item const& item) {
     constexpr Int32 Name = 900;
@@ -95,28 +95,17 @@ class List : public WithLetterKeys<QListWidget>, public DropTarget {
       material->GetDocument()->UserSetParameter(material, DescID(Name), GeData(name));
   }
 
-  void mousePressEvent(QMouseEvent* event) override {
-    mPressed = event->pos();
-    QListWidget::mousePressEvent(event);
-    constexpr Int32 ManagerMaterials = 3;
-    if (itemAt(mPressed)) ActiveObjectManager_SetMode(ManagerMaterials, false);  // also when it was selected before
-  }
-  void mouseMoveEvent(QMouseEvent* event) override {
-    if (!event->buttons() || (event->pos() - mPressed).manhattanLength() < QApplication::startDragDistance()) return;
-    QListWidgetItem const* const pressed = itemAt(mPressed);
-    if (!pressed) return;
-    AtomArray dragged;  // the pressed one first: an object takes only that
+  // The pressed one first: an object takes only that.
+  AtomArray FindDragged(QPoint at) const override {
+    AtomArray dragged;
+    QListWidgetItem const* const pressed = itemAt(at);
     auto const add = [&](QListWidgetItem const* added) {
       if (BaseMaterial* const material = static_cast<Item const*>(added)->GetMaterial()) dragged.Append(material);
     };
-    add(pressed);
-    for (int i = 0; pressed->isSelected() && i < count(); ++i)
+    if (pressed) add(pressed);
+    for (int i = 0; pressed && pressed->isSelected() && i < count(); ++i)
       if (item(i) != pressed && item(i)->isSelected()) add(item(i));
-    constexpr Int32 Nodes = 201;
-    if (dragged.GetCount()) RunDrag({Nodes, &dragged});
-  }
-  void mouseReleaseEvent(QMouseEvent* event) override {
-    if (!IsDragging()) QListWidget::mouseReleaseEvent(event);  // a drop elsewhere leaves the selection as it is
+    return dragged;
   }
   void contextMenuEvent(QContextMenuEvent*) override {
     BaseContainer menu;
@@ -130,7 +119,6 @@ class List : public WithLetterKeys<QListWidget>, public DropTarget {
   Bool Take(DragContent const& content, int, int) override { return DropOnMaterials(content); }
 
   std::vector<BaseMaterial*> mMaterials;  // keys; the items know whether they are still there
-  QPoint mPressed;
 };
 
 }  // namespace
