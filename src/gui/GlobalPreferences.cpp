@@ -301,6 +301,7 @@ Bool GlobalPreferences::SetDParameter(GeListNode* node, DescID const& descId, Ge
   applyLogging();
   if (id == HiddenOptions) refreshRenderSettings();
   if (id == HelpIcons) EventAdd();  // upon which panels show them, or no longer
+  if (id == PreviewFullScene || id == PreviewPasses) GeUpdateUI();  // who shows previews finds them outdated
   if (id == VfbHostColors)
     if (SharedPtr<WxFrameBuffer> const window = WxFrameBuffer::getInstance()) window->update();
   if (id == ViewportMaterials && bool(value.GetBool()) != gEnhancedViewport)

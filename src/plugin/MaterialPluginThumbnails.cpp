@@ -8,6 +8,7 @@
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
+#include "gui/GlobalPreferences.h"
 #include "materials/utils/SubmaterialList.h"
 #include "plugin/MaterialPlugin.h"
 #include "renderer/RenderRequests.h"
@@ -162,12 +163,16 @@ Bool BaseNubrixMaterial::renderPreview(BaseMaterial& material, MatPreviewGenerat
   return true;
 }
 
-// By this count the host sees that a picture is outdated: also when a material has changed that this one uses.
+// By this count the host sees that a picture is outdated: also when a material has changed that this one uses, or the
+// preferences, which choose the scene for materials without settings of their own.
 Int32 BaseNubrixMaterial::getShownChanges() {
   SubmaterialClosure used(true);
   used.addClosure(getMaterial());
   UInt32 changes = UInt32(mUpdateCounter);
   for (SubmaterialList::Entry const& entry : used.links())
     if (entry.material != getMaterial()) changes = changes * 31 + entry.material->GetDirty(Dirty::Data);
+  using enum GlobalPreferences::Id;
+  for (int const id : {PreviewFullScene, PreviewPasses})
+    changes = changes * 31 + UInt32(GlobalPreferences::getValue(id).GetFloat() * 100);
   return Int32(changes);
 }

@@ -8,6 +8,8 @@
 #include "cinema/MaterialPreview.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/RenderTypes.h"
+#include "cinema/WorldContainer.h"
+#include "gui/GlobalPreferences.h"
 #include "materials/NodesInDocument.h"
 #include "materials/NubrixMaterialParameters.h"
 #include "plugin/PluginIds.h"
@@ -70,6 +72,31 @@ TEST_F(Thumbnails, FollowTheMaterialAndThoseThatItUses) {
     EXPECT_TRUE(isGreen(material->GetViewTexture()));
   }
   EXPECT_EQ(other->GetPreview(0), former);
+}
+
+TEST_F(Thumbnails, AsASceneShowTheSkyInMirrors) {
+  BaseMaterial* const mirror = insert(MaterialType::General);
+  BaseContainer& look = *mirror->GetDataInstance();
+  look.SetBool(DiffuseOn, false);
+  look.SetBool(ReflectionOn, true);
+  look.SetFloat(FresnelIor.value, 999);
+  look.SetFloat(ReflectionGlossiness.value, 1);
+  // In the corner and in the upper half of the ball.
+  auto const shoot = [&] {
+    mirror->GetPreview(0);
+    EXPECT_TRUE(WaitForPreviews(60000));
+    BaseBitmap const* const shown = mirror->GetPreview(0);
+    Int32 corner = 0, ball = 0, g, b;
+    if (shown)
+      shown->GetPixel(2, 2, corner, g, b), shown->GetPixel(shown->GetWidth() / 2, shown->GetHeight() / 3, ball, g, b);
+    return std::pair(corner, ball);
+  };
+  auto const alone = shoot();
+  WorldPreferences(VideoPostType::Renderer)->SetBool(GlobalPreferences::PreviewFullScene, true);
+  auto const inScene = shoot();
+  WorldPreferences(VideoPostType::Renderer)->SetBool(GlobalPreferences::PreviewFullScene, false);
+  EXPECT_GT(inScene.first, alone.first + 10) << "the preference asks for another picture";
+  EXPECT_GT(inScene.second, inScene.first / 2);
 }
 
 // Whoever has asked goes on soon, with the picture as far as it is rendered. A busy machine gets more time and tries.

@@ -105,6 +105,19 @@ TEST(Preview, WhoeverLooksGetsThePictureOfTheLastChange) {
   EXPECT_EQ(look(), 6);
 }
 
+TEST(Preview, WaitsUntilAnUndoneMaterialComesBack) {
+  const DocumentPointer document = Parse(R"({ "cinema": 1 })");
+  BaseMaterial* material = AddMaterial(document.get());
+  material->GetPreview(0);
+  material->Remove();
+  EXPECT_TRUE(WaitForPreviews(60000));
+  EXPECT_FALSE(material->GetPreview(0)) << "its images lie beside the document";
+  document->InsertMaterial(material);
+  material->GetPreview(0);
+  EXPECT_TRUE(WaitForPreviews(60000));
+  EXPECT_TRUE(material->GetPreview(0));
+}
+
 TEST(Preview, AChangeOrAStopBreaksTheRunningOne) {
   const DocumentPointer document = Parse(R"({ "cinema": 1 })");
   BaseMaterial* material = AddMaterial(document.get());

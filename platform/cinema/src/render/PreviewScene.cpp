@@ -18,9 +18,32 @@
 
 namespace {
 constexpr Vector LightPlace(-300, 400, -300);
+constexpr Float BallRadius = 100;
+
+// Polished things mirror them, and glass shows what lies behind it.
+void AddFloorAndSky(BaseDocument& document) {
+  constexpr Int32 ColourOn = 2000, Colour = 2100, LuminanceOn = 2002, Luminance = 2300;
+  for (Int32 const type : {NodeType::Floor, Osky}) {
+    BaseMaterial* const material = BaseMaterial::Alloc(NodeType::StandardMaterial);
+    if (!material) return;
+    document.InsertMaterial(material);
+    BaseContainer& look = *material->GetDataInstance();
+    look.SetBool(ColourOn, type != Osky);
+    look.SetVector(Colour, Vector(0.3, 0.3, 0.3));
+    look.SetBool(LuminanceOn, type == Osky);
+    look.SetVector(Luminance, Vector(0.55, 0.55, 0.55));
+
+    BaseObject* const object = BaseObject::Alloc(type);
+    if (!object) return;
+    document.InsertObject(object, nullptr, nullptr);
+    object->SetAbsPos(Vector(0, -BallRadius, 0));
+    if (auto* const tag = static_cast<TextureTag*>(object->MakeTag(NodeType::TextureTag))) tag->SetMaterial(material);
+  }
+}
 
 // A sphere before the camera, lit from above; it carries the material.
 void FillStandardScene(BaseDocument* document) {
+  AddFloorAndSky(*document);
   BaseObject* sphere = BaseObject::Alloc(Osphere);
   BaseObject* light = BaseObject::Alloc(Olight);
   BaseObject* camera = BaseObject::Alloc(Ocamera);
@@ -59,7 +82,7 @@ void PaintBall(BaseBitmap& bitmap, BaseDocument* document, BaseMaterial const& m
   if (!document->ExecutePasses(thread, true, true, true, BUILDFLAGS(0))) return;
   const std::unique_ptr<RayScene> scene(RayScene::Build(document, {}, 1));
   if (!scene) return;
-  constexpr Float Radius = 100, Pi = std::numbers::pi, PictureWidth = 2.4;  // in radii of the ball
+  constexpr Float Pi = std::numbers::pi, PictureWidth = 2.4;  // in radii of the ball
   const Vector grey(0.08, 0.08, 0.08), towardsLight = LightPlace.GetNormalized();
   const Int32 size = bitmap.GetWidth();
   auto const toByte = [](Float value) { return Int32(std::clamp(value, 0.0, 1.0) * 255 + 0.5); };
@@ -72,7 +95,7 @@ void PaintBall(BaseBitmap& bitmap, BaseDocument* document, BaseMaterial const& m
       if (near > 0) {
         point.normal = Vector(right, up, -near);
         point.bumpNormal = (point.normal + towardsLight) * 0.5;  // soft light reaches round the ball
-        point.position = point.normal * Radius;
+        point.position = point.normal * BallRadius;
         point.uvw = Vector(0.5 + std::atan2(right, near) / (2 * Pi), std::acos(up) / Pi, 0);
         Vector transparency;
         point.ShadeMaterial(&material, colour, transparency);

@@ -108,8 +108,12 @@ class Painter final : public C4DThread {
     if (mJob) Deliver(*mJob);
     mJob.reset();
     while (!mJob && !mDue.empty()) {
-      if (auto* material = static_cast<BaseMaterial*>(mDue.front().ForceGetLink())) mJob.emplace(*material);
+      auto* const material = static_cast<BaseMaterial*>(mDue.front().ForceGetLink());
       mDue.pop_front();
+      if (material && material->GetDocument())
+        mJob.emplace(*material);
+      else
+        mPictures.erase(material);  // an undone step may keep it, but not the folder of its images
     }
     if (!mJob) std::erase_if(mPictures, [](auto const& entry) { return !entry.second.IsOf(entry.first); });
     if (mJob && !Start()) mJob.reset();
