@@ -207,7 +207,7 @@ class Link : public Gadget {
     mBox->name = mIsMixed ? "various" : target ? ToQt(target->GetName()) : "none";
     if (mBox->name.isEmpty()) mBox->name = ToQt(target->GetTypeName());
     mBox->picture = target && !mIsMixed ? PictureOf(*target, mBox->sizeHint().height() - 4) : QPixmap();
-    mBox->setToolTip(kind == GadgetKind::ShaderSlot ? mLabel + (target ? ": " + mBox->name : "") : QString());
+    if (kind == GadgetKind::ShaderSlot) mBox->setToolTip(mLabel + (target ? ": " + mBox->name : ""));
     mBox->update();
   }
 
