@@ -33,6 +33,9 @@ constexpr Parameter cameraParameters[] = {
     R(1201, 8, "F-Stop"),
     R(1211, 1.0 / 30, "Shutter Speed (s)"),
     R(1231, 200, "ISO"),
+    Note(990001,
+         "Renders take f-number, shutter speed and ISO from the render settings, unless a tag of the camera has its "
+         "own."),
     R(1311, 6500, "White Balance").In("K"),
     B(1312, false),
     B(1344, true),

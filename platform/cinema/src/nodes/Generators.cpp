@@ -21,6 +21,7 @@ constexpr Parameter instanceParameters[] = {
     L(instanceTargetId, NodeType::Object, "Reference Object"),
     I(instanceModeId, 0, "Instance Mode", "Instance|Render Instance|Multi-Instance")};
 constexpr Parameter arrayParameters[] = {I(countId, 3, "Copies"), V(stepId, 100, 0, 0, "Step").In("length")};
+constexpr Parameter symmetryParameters[] = {I(countId, 3), V(stepId, 100, 0, 0)};  // only kept: it mirrors once
 constexpr Parameter clonerParameters[] = {I(cloneModeId, 0, "Instance Mode", "Instance|Render Instance|Multi-Instance"),
                                           I(countId, 3, "Count"), V(stepId, 0, 50, 0, "Step").In("length")};
 constexpr Parameter deformerParameters[] = {V(990001, 0, 0, 0, "Offset").In("length")};
@@ -185,7 +186,7 @@ void RegisterGenerators() {
                     .base = NodeType::Object,
                     .name = "Symmetry",
                     .info = generator,
-                    .parameters = arrayParameters,
+                    .parameters = symmetryParameters,
                     .alloc = Make<SymmetryData>});
   RegisterHostNode({.type = NodeType::Cloner,
                     .base = NodeType::Object,

@@ -24,7 +24,8 @@ struct Parameter {
     Unit,
     Priority,
     LayerList,
-    Profile
+    Profile,
+    Note
   };
   Int32 id = 0;
   Kind kind = Switch;
@@ -81,6 +82,10 @@ constexpr Parameter L(Int32 id, Int32 family, char const* name = nullptr) {
 constexpr Parameter Shader(Int32 id, char const* name = nullptr) { return L(id, NodeType::Shader, name); }
 constexpr Parameter Heading(Int32 number, char const* name) {
   return {.id = number, .name = name, .stored = false, .isHeading = true};
+}
+// A line of text below what it is about: no parameter.
+constexpr Parameter Note(Int32 number, char const* text) {
+  return {.id = number, .kind = Parameter::Note, .name = text, .stored = false};
 }
 // Every other kind: its default is that of its type; a gradient runs from black to white.
 constexpr Parameter P(Int32 id, Parameter::Kind kind, char const* name = nullptr) {

@@ -34,6 +34,7 @@ constexpr KindRecord kindRecords[] = {
     {1009369, 1009369},      // priority
     {1011131, 1011131},      // layers of the layer shader
     {200000266, 200000266},  // colour profile
+    {DataType::None, DataType::StaticText},
 };
 
 GeData MakeValue(Parameter const& p) {
@@ -81,7 +82,8 @@ BaseContainer MakeEntry(Parameter const& p) {
   entry.SetString(DescKey::Name, name);
   entry.SetString(DescKey::ShortName, name);
   if (!p.name) entry.SetBool(DESC_HIDE, true);
-  if (p.kind != Parameter::Link && p.kind != Parameter::LayerList) entry.SetData(DESC_DEFAULT, MakeValue(p));
+  if (p.kind != Parameter::Link && p.kind != Parameter::LayerList && p.kind != Parameter::Note)
+    entry.SetData(DESC_DEFAULT, MakeValue(p));
   if (p.unit) entry.SetString(DescKey::Unit, p.unit);
   if (p.choices) entry.SetContainer(DescKey::Choices, MakeChoices(p.choices));
   if (p.accepts == NodeType::Shader) {
