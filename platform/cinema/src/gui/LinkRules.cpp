@@ -37,7 +37,7 @@ std::vector<BaseList2D*> LinkRules::FindFitting(DragContent const& content) cons
 }
 
 BaseList2D* LinkRules::Ask(QWidget const& below, Bool* cleared) const {
-  constexpr Int32 Separator = 0, Clear = 99992, First = 900000;
+  constexpr Int32 Separator = 0, Clear = 99992, None = 899999, First = 900000;
   constexpr std::size_t Most = 40;
   BaseList2D* const around = mGadget.owner ? mGadget.owner->GetNode() : nullptr;
   BaseDocument* const document = around ? around->GetDocument() : GetActiveDocument();
@@ -53,6 +53,7 @@ BaseList2D* LinkRules::Ask(QWidget const& below, Bool* cleared) const {
     offered.emplace_back().SetLink(&node);
     return offered.size() < Most;
   });
+  if (offered.empty()) menu.SetString(None, "There is none yet&d&");
   QPoint const place = below.mapToGlobal(QPoint(0, below.height()));
   Int32 const chosen = ShowPopupMenu(nullptr, place.x(), place.y(), menu);
   if (cleared) *cleared = chosen == Clear;
