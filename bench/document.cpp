@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr Int32 kLink = 7000, kBinary = 1001026;
+constexpr Int32 kLink = 7000, kBinary = DocumentFormat::Binary;
 constexpr Int32 kLinksToOne = 1000;
 
 Float BestOfFive(std::function<void()> const& prepare, std::function<void()> const& work) {

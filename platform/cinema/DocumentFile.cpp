@@ -18,8 +18,6 @@
 #include "cinema/src/gui/SaverDialog.h"
 
 namespace {
-constexpr Int32 binaryFormat = 1001026, jsonFormat = 1001027;
-
 Bool IsBinary(std::vector<UChar> const& bytes) {
   constexpr UChar ident[] = {'c', 'n', 'b', 'd'};
   return bytes.size() >= sizeof ident && std::equal(std::begin(ident), std::end(ident), bytes.begin());
@@ -156,8 +154,8 @@ Bool MergeDocument(BaseDocument* into, Filename const& name, SCENEFILTER filter,
 
 // False also when memory ran out: the file would lack something.
 static Bool WriteDocument(BaseDocument& document, Filename const& name, Int32 flags, Int32 format, String& reason) try {
-  if (format == binaryFormat) return WriteBinary(document, name);
-  if (format != jsonFormat) return WriteThroughPlugin(document, name, flags, format);
+  if (format == DocumentFormat::Binary) return WriteBinary(document, name);
+  if (format != DocumentFormat::Json) return WriteThroughPlugin(document, name, flags, format);
   MemoryWatch memory;
   std::string const text = WriteJson(WriteJsonDocument(document));
   if (text.empty()) reason = ", since its nodes lie too deep inside each other for a text";

@@ -204,7 +204,7 @@ static void unshareAll(BaseDocument const& document) {
 }
 
 void MaterialNodeSystemDialog::processSaveUnsharedDocumentClone() {
-  constexpr Int32 QUESTION = 1035958, BINARY = 1001026, JSON = 1001027, SAVE_FLAGS = 2;
+  constexpr Int32 QUESTION = 1035958, SAVE_FLAGS = 2;
   BaseDocument* const document = GetActiveDocument();
   if (!document || !QuestionDialog(QUESTION)) return;
   std::string name = document->GetDocumentName().GetString().ToUtf8();
@@ -217,7 +217,8 @@ void MaterialNodeSystemDialog::processSaveUnsharedDocumentClone() {
   if (!copy) return reportError("There is not enough memory for a copy of the document");
   unshareAll(*copy);
   Filename const file = document->GetDocumentPath() + Filename(name.c_str());
-  if (!SaveDocument(copy.get(), file, SAVE_FLAGS, file.GetSuffix() == "json" ? JSON : BINARY))
+  if (!SaveDocument(copy.get(), file, SAVE_FLAGS,
+                    file.GetSuffix() == "json" ? DocumentFormat::Json : DocumentFormat::Binary))
     reportError("The copy could not be saved: " + Converter::convertString(file.GetString()));
 }
 

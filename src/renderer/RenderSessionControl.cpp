@@ -32,7 +32,7 @@ class SceneExportConfig : public ISceneExportConfig {
 
 // Saves the rendered document among the backups; the path, or empty when that failed.
 Io::Path saveBackup(BaseDocument& document) try {
-  constexpr int HOST_FORMAT = 1001026, CRASH_SAVE = 0x44;
+  constexpr int CRASH_SAVE = 0x44;
   Io::Path folder;
   Converter::convertPath(GeGetStartupWritePath(), folder);
   folder = folder / Io::Path("nubrix") / Io::Path("backups");
@@ -43,7 +43,7 @@ Io::Path saveBackup(BaseDocument& document) try {
   Io::Path const file = Io::getUniqueFileName(folder / (name.empty() ? Io::Path("untitled.c4d") : name));
   Filename hostFile;
   Converter::convertPath(file, hostFile);
-  return SaveDocument(&document, hostFile, CRASH_SAVE, HOST_FORMAT) ? file : Io::Path();
+  return SaveDocument(&document, hostFile, CRASH_SAVE, DocumentFormat::Binary) ? file : Io::Path();
 } catch (std::exception const&) { return {}; }
 
 }

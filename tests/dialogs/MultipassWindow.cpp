@@ -199,7 +199,7 @@ TEST_F(PassWindow, LeavesNothingBehindThatIsUndone) {
   };
   auto const save = [this] {
     host->Pump();
-    constexpr Int32 JSON = 1001027;
+    constexpr Int32 JSON = DocumentFormat::Json;
     std::filesystem::path const file = folder / "passes.json";
     EXPECT_TRUE(SaveDocument(document, Filename(file.c_str()), 0, JSON));
     std::stringstream text;

@@ -17,7 +17,7 @@ extern "C" int LLVMFuzzerTestOneInput(unsigned char const* data, std::size_t siz
     return 0;
   }
   BaseDocument* copy = document->GetClone(COPYFLAGS::None);
-  SaveDocument(copy, Filename("mfs://fuzz"), 0, 1001026);
+  SaveDocument(copy, Filename("mfs://fuzz"), 0, DocumentFormat::Binary);
   BaseList2D::Free(copy);
   BaseList2D::Free(document);
   return 0;

@@ -15,7 +15,7 @@ extern "C" int LLVMFuzzerTestOneInput(unsigned char const* data, std::size_t siz
   }
   BaseDocument* copy = document->GetClone(COPYFLAGS::None);
   Filename const file("mfs://fuzz");
-  for (Int32 format : {1001026, 1001027}) {
+  for (Int32 format : {DocumentFormat::Binary, DocumentFormat::Json}) {
     if (!SaveDocument(copy, file, 0, format)) continue;
     BaseDocument* again = LoadDocument(file, {}, nullptr, &error);
     if (!again) std::abort();

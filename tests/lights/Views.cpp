@@ -49,7 +49,7 @@ class LightViews : public RunningPlugin {
 
   std::string getSaved() const {
     std::string const file = folder / "document";
-    EXPECT_TRUE(SaveDocument(document, Filename(file.c_str()), 0, 1001026));
+    EXPECT_TRUE(SaveDocument(document, Filename(file.c_str()), 0, DocumentFormat::Binary));
     return (std::ostringstream() << std::ifstream(file).rdbuf()).str();
   }
 

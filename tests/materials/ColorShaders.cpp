@@ -359,7 +359,7 @@ TEST_F(OldOutputShaders, KeepTheirLook) {
     if (test.hue) c.SetFloat(OutputParameter::HueShift, test.hue);
     if (test.marker >= 0) c.SetBool(IS_CORRECTION_ONLY, test.marker);
     c.SetLink(OutputParameter::Texture, color);
-    ASSERT_TRUE(SaveDocument(document, file, 0, 1001026));
+    ASSERT_TRUE(SaveDocument(document, file, 0, DocumentFormat::Binary));
     BaseDocument::Free(document);
 
     // Opened, saved and opened again
@@ -386,7 +386,7 @@ TEST_F(OldOutputShaders, KeepTheirLook) {
         EXPECT_EQ(node->GetDataInstance()->GetVector(OutputParameter::Multiplier).x, test.level < 2);
       }
       EXPECT_EQ(chain, test.chain) << (isFirst ? "opened" : "saved and opened");
-      EXPECT_TRUE(SaveDocument(document, file, 0, 1001026));
+      EXPECT_TRUE(SaveDocument(document, file, 0, DocumentFormat::Binary));
       BaseDocument::Free(document);
     }
     Stop();

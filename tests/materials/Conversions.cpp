@@ -48,7 +48,7 @@ class Conversions : public RunningPlugin {
     return material;
   }
   std::string getText() const {
-    constexpr Int32 JSON = 1001027;
+    constexpr Int32 JSON = DocumentFormat::Json;
     Filename const file("mfs://conversion");
     std::vector<UChar> bytes;
     EXPECT_TRUE(SaveDocument(document, file, 0, JSON) && ReadWholeFile(file, bytes));

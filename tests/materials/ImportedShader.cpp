@@ -16,7 +16,7 @@ using namespace Kestal::Nubrix;
 
 namespace {
 
-constexpr Int32 BINARY = 1001026, READABLE = 1001027;
+constexpr Int32 BINARY = DocumentFormat::Binary, READABLE = DocumentFormat::Json;
 
 class KeptMaps : public RunningPlugin {
  protected:

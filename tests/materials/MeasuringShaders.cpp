@@ -33,7 +33,7 @@ class MeasuringShaders : public RunningPlugin {
     ASSERT_TRUE(document) << error.ToUtf8();
   }
   void saveAndOpen() {
-    constexpr Int32 BINARY = 1001026;
+    constexpr Int32 BINARY = DocumentFormat::Binary;
     Filename const file("mfs://measuring");
     ASSERT_TRUE(SaveDocument(document, file, 0, BINARY));
     BaseDocument::Free(document);

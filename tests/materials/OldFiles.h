@@ -21,7 +21,7 @@ template<Int32 type> class OldFiles : public RunningPlugin {
     saveAndOpen(level);
   }
   void saveAndOpen(Int32 level) {
-    constexpr Int32 BINARY = 1001026;
+    constexpr Int32 BINARY = DocumentFormat::Binary;
     Filename const file("mfs://old");
     Int32& levelOfFiles = const_cast<NodeTypeInfo*>(FindNodeType(type))->diskLevel;
     Int32 const newest = std::exchange(levelOfFiles, level);

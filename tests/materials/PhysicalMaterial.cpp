@@ -101,7 +101,7 @@ TEST_F(PhysicalMaterialNode, PresetsMakeTheSameEveryTime) {
 
 // Readable documents hold what a preset has set; one that names nothing but the preset has to enter it.
 TEST_F(PhysicalMaterialNode, APresetAloneIsNoSubstanceInAReadableDocument) {
-  constexpr Int32 JSON = 1001027;
+  constexpr Int32 JSON = DocumentFormat::Json;
   auto const isReported = [&] {
     std::vector<std::string> const lines = takeLines();
     return std::ranges::any_of(lines, [](auto& line) { return line.find("\"gold\": a preset") != line.npos; });

@@ -27,7 +27,7 @@ namespace {
 
 constexpr Int32 COLOR = 1000;  // of the host's colour shader
 constexpr Int32 EMBEDDED_COLOR = FirstEmbedded + COLOR, DIFFUSE = 4301;
-constexpr Int32 BINARY = 1001026, READABLE = 1001027;
+constexpr Int32 BINARY = DocumentFormat::Binary, READABLE = DocumentFormat::Json;
 ::Vector const RED(1, 0, 0), GREEN(0, 1, 0), BLUE(0, 0, 1);
 
 // Three materials: one with a plain texture, two with shared shaders that are still empty.

@@ -27,7 +27,7 @@ class Commands : public RunningPlugin {
   }
   std::string Save() {
     std::string const file = folder / "document.json";
-    EXPECT_TRUE(SaveDocument(document, Filename(file.c_str()), 0, 1001027));
+    EXPECT_TRUE(SaveDocument(document, Filename(file.c_str()), 0, DocumentFormat::Json));
     std::ifstream stream(file);
     return std::string(std::istreambuf_iterator<char>(stream), {});
   }

@@ -184,7 +184,7 @@ TEST_F(BitmapPictures, ASavedDocumentShowsTheSame) {
   Picture const before =
       renderShader(R"("type": 1036473, "params": {"11520": )" + parameters, makeScreen(R"("params": {"1004": 6})"));
   Filename const file((folder / "saved.c4d").string().c_str());
-  constexpr Int32 BINARY = 1001026;
+  constexpr Int32 BINARY = DocumentFormat::Binary;
   ASSERT_TRUE(SaveDocument(document, file, 0, BINARY));
   BaseList2D::Free(document);
   document = LoadDocument(file, SCENEFILTER(0));

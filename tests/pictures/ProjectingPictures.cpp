@@ -92,7 +92,7 @@ TEST_F(ProjectingPictures, ADocumentLooksTheSameWheneverItIsOpened) {
   EXPECT_EQ(renderShader(shader, cubes, 4).light, first.light);
 
   Filename const file((folder / "saved.c4d").string().c_str());
-  constexpr Int32 BINARY = 1001026;
+  constexpr Int32 BINARY = DocumentFormat::Binary;
   ASSERT_TRUE(SaveDocument(document, file, 0, BINARY));
   auto* const copy = static_cast<BaseDocument*>(document->GetClone(COPYFLAGS::Document));
   BaseList2D::Free(document);

@@ -82,7 +82,7 @@ TEST_F(Distances, StayWithTheirDocument) {
     BaseDocument::Free(other);
   };
   expectKept(static_cast<BaseDocument*>(document->GetClone(COPYFLAGS::Document)));
-  for (Int32 const format : {1001026, 1001027}) {
+  for (Int32 const format : {DocumentFormat::Binary, DocumentFormat::Json}) {
     SCOPED_TRACE(format);
     Filename const file((folder / "distance").c_str());
     ASSERT_TRUE(SaveDocument(document, file, 0, format));

@@ -89,7 +89,7 @@ class InteractiveViews : public InteractiveTest {
 
   std::string saved() const {
     std::string const file = folder / "document";
-    EXPECT_TRUE(SaveDocument(document, Filename(file.c_str()), 0, 1001026));
+    EXPECT_TRUE(SaveDocument(document, Filename(file.c_str()), 0, DocumentFormat::Binary));
     return (std::ostringstream() << std::ifstream(file).rdbuf()).str();
   }
 

@@ -12,7 +12,7 @@ namespace Kestal::Nubrix::Multipass {
 // Documents with a list of render passes.
 class PassListTest : public RenderTest {
  protected:
-  static constexpr Int32 BINARY = 1001026, READABLE = 1001027;
+  static constexpr Int32 BINARY = DocumentFormat::Binary, READABLE = DocumentFormat::Json;
   static constexpr char HOST_ENTRIES[] = R"({ "params": { "1000": 1 } }, { "params": { "1000": 12 } })";
   static constexpr int WIDTH = 32, HEIGHT = 24;
 

@@ -13,7 +13,7 @@ class UndoneEdits : public RandomEdits {
  protected:
   // As it would be saved
   std::string describe() const {
-    constexpr Int32 JSON = 1001027;
+    constexpr Int32 JSON = DocumentFormat::Json;
     std::string const file = (folder / "state.json").string();
     EXPECT_TRUE(SaveDocument(document, Filename(file.c_str()), 0, JSON));
     std::ostringstream text;

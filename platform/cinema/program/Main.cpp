@@ -91,12 +91,14 @@ void DumpMenus() {
 }
 
 int SaveTo(BaseDocument* document, std::string const& file) {
-  constexpr Int32 BinaryForm = 1001026, JsonForm = 1001027;
   if (!document) return Fail(DocumentFailed, "there is no document to save");
   Filename const name(file.c_str());
   Int32 const saver = FindSaverOf(name);
   String const suffix = name.GetSuffix();
-  Int32 const format = saver ? saver : suffix == "json" ? JsonForm : suffix == "c4d" ? BinaryForm : 0;
+  Int32 const format = saver              ? saver
+                       : suffix == "json" ? DocumentFormat::Json
+                       : suffix == "c4d"  ? DocumentFormat::Binary
+                                          : 0;
   if (format == 0)
     return Fail(DocumentFailed,
                 "documents cannot be saved as " + file + "; there are .json, .c4d and those of plug-ins");

@@ -70,10 +70,9 @@ Bool SaveFile(BaseDocument* document);
 Filename GetFile(BaseDocument const& document) { return document.GetDocumentPath() + document.GetDocumentName(); }
 
 Bool SaveAs(BaseDocument* document, Filename file) {
-  constexpr Int32 BinaryForm = 1001026, JsonForm = 1001027;
   Bool const isJson = file.GetSuffix() == "json";
   AssetNames names(*document, file.GetDirectory());
-  if (!SaveDocument(document, file, 0, isJson ? JsonForm : BinaryForm))
+  if (!SaveDocument(document, file, 0, isJson ? DocumentFormat::Json : DocumentFormat::Binary))
     return Refuse(file.GetString() + " could not be written.");
   names.Keep();
   Bool const isMoved = !(file == GetFile(*document));

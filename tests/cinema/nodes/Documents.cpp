@@ -137,7 +137,7 @@ TEST(Documents, EvaluationKeepsUnchangedCaches) {
 }
 
 TEST(Documents, EveryFormatKeepsTheContent) {
-  for (Int32 format : {1001026, 1001027}) {
+  for (Int32 format : {DocumentFormat::Binary, DocumentFormat::Json}) {
     Document document = Parse(smallScene);
     BaseObject* quad = document->FindObject("Quad");
     quad->SetKey(DescID(903), BaseTime(1, 25), Vector(1, 2, 3));
@@ -181,7 +181,7 @@ TEST(Documents, TheReadableFormKeepsNumbersToTheLastDigit) {
     camera->SetParameter(i % 2 ? focalLength : angle, i % 2 ? 10 + i / 7.0 : i / 100.0);
   }
   Filename const file("mfs://cameras");
-  ASSERT_TRUE(SaveDocument(document.get(), file, 0, 1001027));
+  ASSERT_TRUE(SaveDocument(document.get(), file, 0, DocumentFormat::Json));
   Document const copy(LoadDocument(file, {}, nullptr, nullptr));
   ASSERT_TRUE(copy);
   EXPECT_EQ(copy->GetTime().GetFrame(25), 29);
@@ -195,7 +195,7 @@ TEST(Documents, TheReadableFormKeepsNumbersToTheLastDigit) {
 }
 
 TEST(Documents, EveryFormatKeepsTheLayersOfShaders) {
-  for (Int32 format : {1001026, 1001027}) {
+  for (Int32 format : {DocumentFormat::Binary, DocumentFormat::Json}) {
     Document document = Parse(R"({ "cinema": 1, "materials": [ { "type": 5703, "shaders": [
         { "id": "paint", "type": 5832, "name": "Paint" },
         { "type": 1011123, "params": { "1001": { "custom": 1011131, "data": [
@@ -317,7 +317,7 @@ TEST(Documents, TheReadableFormHoldsListsOfNodeData) {
       { "type": 5140, "name": "Group", "pos": [1, 2, 3], "children": [ { "type": 5160, "name": "Ball" } ] } ] } } ] })");
   ASSERT_TRUE(document);
   Filename const file("mfs://lists");
-  ASSERT_TRUE(SaveDocument(document.get(), file, 0, 1001027));
+  ASSERT_TRUE(SaveDocument(document.get(), file, 0, DocumentFormat::Json));
   document.reset(LoadDocument(file, {}));
   ASSERT_TRUE(document);
   SceneNodesRoot root;
@@ -363,7 +363,7 @@ TEST(Documents, ObjectsKeepTheirIdentityWhenOthersAreAdded) {
   last->SetRelPos({7, 8, 9});
   std::vector<GeMarker> const edited = list(*document);
   Filename const file("mfs://identities");
-  ASSERT_TRUE(SaveDocument(document.get(), file, 0, 1001027));
+  ASSERT_TRUE(SaveDocument(document.get(), file, 0, DocumentFormat::Json));
   EXPECT_EQ(list(*Document(LoadDocument(file, {}))), edited);
 
   // Then somebody copies an object in that file.
@@ -382,7 +382,7 @@ TEST(Documents, ObjectsKeepTheirIdentityWhenOthersAreAdded) {
 TEST(Documents, DamagedFilesAreRefused) {
   Document document = Parse(smallScene);
   Filename const file("mfs://sound"), damaged("mfs://damaged");
-  ASSERT_TRUE(SaveDocument(document.get(), file, 0, 1001026));
+  ASSERT_TRUE(SaveDocument(document.get(), file, 0, DocumentFormat::Binary));
   std::vector<UChar> bytes;
   ASSERT_TRUE(ReadWholeFile(file, bytes));
   String error;
@@ -406,7 +406,7 @@ TEST(Documents, AFailedSaveLeavesTheFormerFile) {
   std::string const folder = testing::TempDir() + "nubrix-save-" + std::to_string(getpid());
   std::filesystem::create_directories(folder);
   Filename const file((folder + "/scene.cnbd").c_str());
-  ASSERT_TRUE(SaveDocument(document.get(), file, 0, 1001026));
+  ASSERT_TRUE(SaveDocument(document.get(), file, 0, DocumentFormat::Binary));
   std::vector<UChar> before, after;
   ASSERT_TRUE(ReadWholeFile(file, before));
 
@@ -417,10 +417,11 @@ TEST(Documents, AFailedSaveLeavesTheFormerFile) {
   rlimit const small{64, former.rlim_max};
   setrlimit(RLIMIT_FSIZE, &small);
   ClearConsole();
-  for (Int32 format : {1001026, 1001027}) EXPECT_FALSE(SaveDocument(document.get(), file, 0, format));
+  for (Int32 format : {DocumentFormat::Binary, DocumentFormat::Json})
+    EXPECT_FALSE(SaveDocument(document.get(), file, 0, format));
   setrlimit(RLIMIT_FSIZE, &former);
   EXPECT_NE(GetConsole().back().ToUtf8().find("could not be saved"), std::string::npos);
-  EXPECT_FALSE(SaveDocument(document.get(), Filename((folder + "/missing/scene").c_str()), 0, 1001026));
+  EXPECT_FALSE(SaveDocument(document.get(), Filename((folder + "/missing/scene").c_str()), 0, DocumentFormat::Binary));
 
   ASSERT_TRUE(ReadWholeFile(file, after));
   EXPECT_EQ(before, after);
@@ -440,7 +441,7 @@ TEST(Documents, ASavedDocumentCanBeReadHoweverDeepItIs) {
       document->InsertObject(object, parent, nullptr);
       parent = object;
     }
-    EXPECT_EQ(SaveDocument(document.get(), file, 0, 1001027), fits) << depth;
+    EXPECT_EQ(SaveDocument(document.get(), file, 0, DocumentFormat::Json), fits) << depth;
     String error;
     EXPECT_TRUE(Document(LoadDocument(file, SCENEFILTER(0), nullptr, &error))) << depth << ": " << error.ToUtf8();
   }
@@ -452,7 +453,7 @@ TEST(Documents, NodesOfMissingPluginsAreKept) {
   Document document =
       Parse(R"({ "cinema": 1, "objects": [ { "type": 4711, "name": "Foreign", "params": { "5": 6 } } ] })");
   ASSERT_TRUE(document);
-  for (Int32 format : {1001026, 1001027}) {
+  for (Int32 format : {DocumentFormat::Binary, DocumentFormat::Json}) {
     Filename const file("mfs://foreign");
     ASSERT_TRUE(SaveDocument(document.get(), file, 0, format));
     document.reset(LoadDocument(file, {}));

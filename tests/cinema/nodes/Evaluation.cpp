@@ -173,12 +173,12 @@ TEST_F(EvaluationTest, DataOfAMissingPluginSurvives) {
   RegisterNodeType(type);
   object->MakeTag(storingTag)->GetNodeData<StoringTag>()->number = 42;
   Filename const file("mfs://plugin");
-  ASSERT_TRUE(SaveDocument(document, file, 0, 1001026));
+  ASSERT_TRUE(SaveDocument(document, file, 0, DocumentFormat::Binary));
   BaseTag* tag = object->GetFirstTag();
   BaseList2D::Free(tag);
   NodeCore::UnregisterNodeType(storingTag);
 
-  for (Int32 format : {1001026, 1001027}) {
+  for (Int32 format : {DocumentFormat::Binary, DocumentFormat::Json}) {
     BaseDocument* without = LoadDocument(file, {});
     ASSERT_TRUE(without && without->GetFirstObject()->GetTag(storingTag));
     ASSERT_TRUE(SaveDocument(without, file, 0, format));
@@ -187,7 +187,7 @@ TEST_F(EvaluationTest, DataOfAMissingPluginSurvives) {
 
   // The plug-in is back: from either form, and into either.
   RegisterNodeType(type);
-  for (Int32 format : {1001027, 1001026, 1001026}) {
+  for (Int32 format : {DocumentFormat::Json, DocumentFormat::Binary, DocumentFormat::Binary}) {
     BaseDocument* with = LoadDocument(file, {});
     ASSERT_TRUE(with);
     EXPECT_EQ(with->GetFirstObject()->GetTag(storingTag)->GetNodeData<StoringTag>()->number, 42);

@@ -57,7 +57,7 @@ TEST(Memory, ALargeDocumentIsSavedWithoutAndRefusedWithAReason) {
   ASSERT_TRUE(mesh->Resize(Points, 0));
   mesh->EditPoints()[Points - 1] = {1, 2, 3};
 
-  EXPECT_TRUE(HoldsInLittleMemory([&] { return SaveDocument(&Get(document), file, 0, 1001026); }));
+  EXPECT_TRUE(HoldsInLittleMemory([&] { return SaveDocument(&Get(document), file, 0, DocumentFormat::Binary); }));
   EXPECT_TRUE(HoldsInLittleMemory([&] {
     String error;
     return !LoadDocument(file, {}, nullptr, &error) && error.Find("not enough memory", nullptr);

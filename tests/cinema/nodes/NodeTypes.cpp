@@ -49,7 +49,7 @@ TEST(NodeTypes, EveryTypeSurvivesCopyAndFile) {
   ASSERT_GT(originals.size(), 80u);
 
   Filename const file("mfs://all-types");
-  for (Int32 way : {0, 1001026, 1001027}) {
+  for (Int32 way : {0, DocumentFormat::Binary, DocumentFormat::Json}) {
     String error;
     ASSERT_TRUE(!way || SaveDocument(document.get(), file, 0, way));
     Owned<BaseDocument> copy(way ? LoadDocument(file, {}, nullptr, &error) : document->GetClone(COPYFLAGS::None));

@@ -142,7 +142,7 @@ class Views : public RunningHost {
 
   std::string saved() const {
     std::string const file = folder / "document";
-    EXPECT_TRUE(SaveDocument(document, Filename(file.c_str()), 0, 1001026));
+    EXPECT_TRUE(SaveDocument(document, Filename(file.c_str()), 0, DocumentFormat::Binary));
     return (std::ostringstream() << std::ifstream(file).rdbuf()).str();
   }
   static Vector pixel(BaseDraw& view, Int32 x, Int32 y) {

@@ -21,7 +21,7 @@
 // Small documents, converted for good or for a render.
 class ConversionTest : public RunningPlugin {
  protected:
-  enum Format : Int32 { Binary = 1001026, Json = 1001027 };
+  enum Format : Int32 { Binary = DocumentFormat::Binary, Json = DocumentFormat::Json };
 
   void TearDown() override {
     BaseDocument::Free(document);

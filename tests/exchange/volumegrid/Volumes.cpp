@@ -283,7 +283,7 @@ TEST_F(Volumes, LieDownWhenTheirAxesAreExchanged) {
 
 // Documents in the host's own format learn their folder after their nodes.
 TEST_F(Volumes, KeepTheirChoicesWhileTheirFilesAreAway) {
-  constexpr Int32 BINARY = 1001026;
+  constexpr Int32 BINARY = DocumentFormat::Binary;
   provide("smoke.vdb", "here/sim/smoke.vdb");
   std::filesystem::path const here = folder / "here", away = folder / "away", there = folder / "there";
   document->SetDocumentPath(Filename(here.c_str()));

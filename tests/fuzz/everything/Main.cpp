@@ -24,7 +24,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr Int32 BINARY = 1001026, JSON = 1001027;
+constexpr Int32 BINARY = DocumentFormat::Binary, JSON = DocumentFormat::Json;
 constexpr char const *IMAGE = SOURCE_DIR "/tests/fuzz/seeds/ImageFile/png", *TEXTURES = "textures",
                      *SAVED = "everything.c4d";
 constexpr Int32 TEXTURE_COUNT = 4;

@@ -26,7 +26,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr Int32 WIDTH = 64, HEIGHT = 48, BINARY = 1001026;
+constexpr Int32 WIDTH = 64, HEIGHT = 48, BINARY = DocumentFormat::Binary;
 
 using Bytes = std::vector<UChar>;  // what a piece of work brings about; empty: it failed
 

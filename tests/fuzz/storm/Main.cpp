@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr Int32 BINARY = 1001026, JSON = 1001027;
+constexpr Int32 BINARY = DocumentFormat::Binary, JSON = DocumentFormat::Json;
 
 class RenderThread : public C4DThread {
  public:

@@ -151,7 +151,7 @@ TEST_F(Canvas, AGraphSurvivesSavingAndCopying) {
     EXPECT_TRUE(again->isFlagSet(EditorNode::PortsFolded));
   };
   BaseDocument* const original = document;
-  constexpr Int32 BINARY = 1001026, READABLE = 1001027;
+  constexpr Int32 BINARY = DocumentFormat::Binary, READABLE = DocumentFormat::Json;
   for (Int32 const format : {BINARY, READABLE}) {
     Filename const file("mfs://graph");
     ASSERT_TRUE(SaveDocument(original, file, 0, format));

@@ -85,7 +85,7 @@ class Graph : public NodeEditorWindow {
   // Materials with their shaders as the document's file has them, and the shaders that nothing uses.
   std::string save() const {
     Filename const file((folder / "state.json").c_str());
-    EXPECT_TRUE(SaveDocument(document, file, 0, 1001027));
+    EXPECT_TRUE(SaveDocument(document, file, 0, DocumentFormat::Json));
     std::string text = readFile(file.GetString().ToUtf8());
     text.erase(text.find("\"objects\""));
     text = std::regex_replace(text, std::regex(",\\s*\"selected\": true"), "");

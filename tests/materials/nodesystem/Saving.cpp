@@ -13,7 +13,7 @@ using namespace Kestal::Nubrix::NodeSystem;
 
 namespace {
 
-constexpr Int32 BINARY = 1001026, JSON = 1001027;
+constexpr Int32 BINARY = DocumentFormat::Binary, JSON = DocumentFormat::Json;
 
 class Saving : public NodeEditorWindow {
  protected:

@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr Int32 Ident = FourCC("cnrr"), BinaryForm = 1001026;
+constexpr Int32 Ident = FourCC("cnrr");
 
 // Host memory that goes with its owner.
 struct Block {
@@ -103,7 +103,8 @@ Bool ReadWish(ByteBuffer const& bytes, Filename& name, FileStamp& known) {
 
 Bytes PackJob(JobRecord const& job, BaseDocument& document) {
   Block content;
-  if (!WriteToBlock(content, [&](Filename const& name) { return SaveDocument(&document, name, 0, BinaryForm); }))
+  if (!WriteToBlock(content,
+                    [&](Filename const& name) { return SaveDocument(&document, name, 0, DocumentFormat::Binary); }))
     return nullptr;
   return PackValues([&](HyperFile& file) {
     return file.WriteMemory(&job.job, sizeof job.job) && file.WriteMemory(&job.server, sizeof job.server) &&

@@ -29,10 +29,10 @@ namespace {
 
 // Writes a document in the form of its own file, as far as that can hold it.
 Bool WriteCopy(BaseDocument& document, Filename const& copy) {
-  constexpr Int32 BinaryForm = 1001026, JsonForm = 1001027;
   Filename const name = document.GetDocumentName();
   Bool const isText = !name.IsSet() || name.GetSuffix() == "json";
-  return (isText && SaveDocument(&document, copy, 0, JsonForm)) || SaveDocument(&document, copy, 0, BinaryForm);
+  return (isText && SaveDocument(&document, copy, 0, DocumentFormat::Json)) ||
+         SaveDocument(&document, copy, 0, DocumentFormat::Binary);
 }
 
 void TellOfDanger() {
