@@ -2,6 +2,8 @@
 
 #include <atomic>
 #include <future>
+#include <system_error>
+#include <thread>
 #include <vector>
 
 #include "dialogs/WxFrameBuffer.h"
@@ -51,11 +53,13 @@ void saveAll(std::shared_ptr<void> hold, IFrameBuffer const& frame, Stack<Pictur
   }
   std::thread ahead;
   std::atomic<bool> hasFailed{false};
-  if (fitsIntoMemory(frame, files))
-    ahead = std::thread([&] {
-      for (size_t i = 0; i < readings.size() && !hasFailed; ++i) readings[i]();
-      hold.reset();
-    });
+  auto const readAll = [&] {
+    for (size_t i = 0; i < readings.size() && !hasFailed; ++i) readings[i]();
+    hold.reset();
+  };
+  try {
+    if (fitsIntoMemory(frame, files)) ahead = std::thread(readAll);
+  } catch (std::system_error const&) {}  // there is no other thread: this one does both
 
   int saved = 0;
   for (; saved < files.size() && !hasFailed; ++saved) {
@@ -101,7 +105,6 @@ void PictureSaver::saveState(SharedPtr<RenderSession> const& session, Io::Path c
 
 void PictureSaver::start(SharedPtr<RenderSession> const& session, Tell tell,
                          std::function<void(Hold, IFrameBuffer const&, Tell const&)> job) {
-  auto const former = std::make_shared<std::thread>(std::move(mThread));
   Hold hold = std::make_shared<PictureReader>(session);
   ++mSaveCount;
   auto const note = [this, tell = std::move(tell)](String const& progress, bool isOver) {
@@ -113,19 +116,13 @@ void PictureSaver::start(SharedPtr<RenderSession> const& session, Tell tell,
     tell(progress, isOver);
   };
   IFrameBuffer const& frame = session->core->getFrameBuffer();
-  mThread = std::thread([former, &frame, note, job = std::move(job), hold = std::move(hold)]() mutable {
-    if (former->joinable()) former->join();
-    job(std::move(hold), frame, note);
-  });
+  mQueue.run(
+      [&frame, note, job = std::move(job), hold = std::move(hold)]() mutable { job(std::move(hold), frame, note); });
 }
 
 String PictureSaver::getProgress() const {
   auto const noted = mProgress.access();
   return *noted;
-}
-
-void PictureSaver::finish() {
-  if (mThread.joinable()) mThread.join();
 }
 
 }

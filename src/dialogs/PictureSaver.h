@@ -3,10 +3,10 @@
 #include <atomic>
 #include <functional>
 #include <memory>
-#include <thread>
 
 #include "dialogs/BitmapSaveDialog.h"
 #include "foundation/Guarded.h"
+#include "kestal/WorkQueue.h"
 #include "nubrix/Forward.h"
 
 namespace Kestal::Nubrix {
@@ -20,22 +20,21 @@ class PictureSaver : public Noncopyable {
     bool withEffects = true;
     BitmapSaveDialog::SaveInfo info;
   };
-  using Tell = Function<void(String const& progress, bool isOver)>;  // on the saving thread
+  using Tell = Function<void(String const& progress, bool isOver)>;  // on the saving thread, if there is one
 
-  ~PictureSaver() { finish(); }
   void save(SharedPtr<RenderSession> const&, Stack<File>, Tell);
   void saveState(SharedPtr<RenderSession> const&, Io::Path const&, Tell);
   bool isSaving() const { return mSaveCount > 0; }
-  String getProgress() const;  // what `Tell` heard last
-  void finish();               // waits until everything is stored
+  String getProgress() const;         // what `Tell` heard last
+  void finish() { mQueue.finish(); }  // waits until everything is stored
 
  private:
   using Hold = std::shared_ptr<void>;  // while it lives, no render makes another picture
   void start(SharedPtr<RenderSession> const&, Tell, std::function<void(Hold, IFrameBuffer const&, Tell const&)> job);
 
-  std::thread mThread;
   std::atomic<int> mSaveCount{0};
   mutable Guarded<String> mProgress;
+  WorkQueue mQueue;
 };
 
 }

@@ -12,6 +12,7 @@
 #include "cinema/HostScript.h"
 #include "dialogs/WxFrameBuffer.h"
 #include "kestal/FileDialogs.h"
+#include "support/ThreadRefusal.h"
 
 namespace {
 
@@ -56,6 +57,13 @@ TEST_F(FrameBufferFiles, EveryPassHasAFileOfItsOwn) {
   WxFrameBuffer::getInstance()->finishSaving();
   EXPECT_EQ(findFiles(),
             (std::set<std::string>{"shot.png", "shot_Key.png", "shot_Key1.png", "shot_key2.png", "shot_a_b.png"}));
+}
+
+TEST_F(FrameBufferFiles, AreThereAtOnceWhenTheSystemHasNoThreadForThem) {
+  makePicture({8, 4}, {"Key"});
+  ThreadRefusal const refusal;
+  saveAll();
+  EXPECT_EQ(findFiles(), (std::set<std::string>{"shot.png", "shot_Key.png"}));
 }
 
 TEST_F(FrameBufferFiles, OneQuestionComesBeforeAnyIsReplaced) {

@@ -7,6 +7,8 @@
 #include "kestal/Memory.h"
 #include "kestal/Thread.h"
 #include "kestal/Timer.h"
+#include "kestal/WorkQueue.h"
+#include "support/ThreadRefusal.h"
 
 using namespace Kestal;
 
@@ -151,4 +153,24 @@ TEST(Environment, VersionsAndAddresses) {
   String uuid = generateUuidAsString();
   EXPECT_EQ(uuid.size(), 36);
   EXPECT_NE(uuid, generateUuidAsString());
+}
+
+TEST(WorkQueue, WorksInTurnAlsoWithoutAThread) {
+  std::string order;
+  {
+    WorkQueue queue;
+    queue.run([&] {
+      Kestal::sleep(20);
+      order += "first ";
+    });
+    queue.run([&] { order += "second "; });
+    ThreadRefusal const refusal;
+    queue.run([&] { order += "third "; });
+    EXPECT_EQ(order, "first second third ");  // it ran here
+  }
+  {
+    WorkQueue queue;
+    queue.run([&] { order += "fourth"; });
+  }
+  EXPECT_EQ(order, "first second third fourth");
 }

@@ -95,21 +95,12 @@ HistoryPanel::HistoryPanel(WxVfb& window, IRenderingCore& core, Convert convert)
   list();
 }
 
-HistoryPanel::~HistoryPanel() {
-  if (mThread.joinable()) mThread.join();
-}
-
 void HistoryPanel::run(std::function<void()> work) {
-  auto const former = std::make_shared<std::thread>(std::move(mThread));
-  auto const runInTurn = [former, work = std::move(work)] {
-    if (former->joinable()) former->join();
+  mQueue.run([work = std::move(work)] {
     try {
       work();
     } catch (std::exception const&) {}  // a damaged file, or a full disk: the history goes without
-  };
-  try {
-    mThread = std::thread(runInTurn);
-  } catch (std::system_error const&) { runInTurn(); }  // the system allows no more threads
+  });
 }
 
 void HistoryPanel::runWithPicture(std::function<void()> work) {

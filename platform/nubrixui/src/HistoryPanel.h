@@ -4,9 +4,9 @@
 #include <QListWidget>
 #include <functional>
 #include <future>
-#include <thread>
 
 #include "foundation/Guarded.h"
+#include "kestal/WorkQueue.h"
 #include "nubrixcore/Core.h"
 #include "nubrixui/PictureLook.h"
 #include "nubrixui/WxVfb.h"
@@ -22,7 +22,7 @@ class HistoryPanel : public QWidget {
  public:
   using Convert = std::function<void(BitmapImpl<Rgb, false>&)>;  // encoded colours into those of the screen
   HistoryPanel(WxVfb&, IRenderingCore&, Convert);
-  ~HistoryPanel() override;  // waits for a picture that is being stored
+  ~HistoryPanel() override { mQueue.finish(); }  // waits for a picture that is being stored
 
   void add();          // the picture that the core has now
   void setBusy(bool);  // the picture must stay where it is
@@ -38,7 +38,7 @@ class HistoryPanel : public QWidget {
   void resume(std::string const& stem);
   void list();
   void updateButtons();
-  void run(std::function<void()> work);             // on a thread of its own, after the former one
+  void run(std::function<void()> work);             // beside the main thread, after the former one
   void runWithPicture(std::function<void()> work);  // the same, and no render may change the picture meanwhile
   std::string getChosen() const;                    // its files without their endings; empty: none
 
@@ -57,7 +57,7 @@ class HistoryPanel : public QWidget {
     std::shared_future<void> stored;
   };
   Guarded<Shown> mShown;
-  std::thread mThread;
+  WorkQueue mQueue;
 };
 
 }
