@@ -211,7 +211,7 @@ TEST_F(OpenDocuments, TheListPutsObjectsBelowOthersAndSelectsTheirTags) {
   BaseObject& cube = *document.GetActiveObject();
   cube.SetRelPos({100, 0, 0});
   BaseTag* const first = cube.MakeTag(NodeType::TextureTag);
-  BaseTag* const second = cube.MakeTag(NodeType::TextureTag, first);
+  BaseTag* const upper = cube.MakeTag(NodeType::TextureTag, first);
   EventAdd();
   host->Pump();
   auto& list = *window->findChild<QTreeWidget*>("document");
@@ -226,10 +226,25 @@ TEST_F(OpenDocuments, TheListPutsObjectsBelowOthersAndSelectsTheirTags) {
   EXPECT_EQ(ball.GetMg().offset, Vector()) << "it stays where it was";
   CallCommand(HostCommand::Undo);
   EXPECT_FALSE(ball.GetUp());
+  EXPECT_EQ(ball.GetMg().offset, Vector());
+
+  // Several keep their order, and what lies below them.
+  BaseObject *const second = BaseObject::Alloc(Onull), *const inner = BaseObject::Alloc(Onull);
+  document.InsertObject(second, nullptr, &ball);
+  document.InsertObject(inner, &ball, nullptr);
+  dragged.Append(inner);
+  dragged.Append(second);
+  EXPECT_TRUE(dynamic_cast<DropTarget&>(list).Take({Nodes, &dragged}, row.x(), row.y()));
+  EXPECT_EQ(cube.GetDown(), &ball);
+  EXPECT_EQ(ball.GetDown(), inner);
+  EXPECT_EQ(ball.GetNext(), second);
+  CallCommand(HostCommand::Undo);
+  EXPECT_EQ(cube.GetNext(), &ball);
+  EXPECT_EQ(ball.GetNext(), second);
 
   host->Pump();
   Hand::Click(*list.viewport(), list.columnViewportPosition(1) + Look::Scaled(30), row.y());
-  EXPECT_EQ(document.GetActiveTag(), second);
+  EXPECT_EQ(document.GetActiveTag(), upper);
   CallCommand(HostCommand::Delete);
   EXPECT_EQ(cube.GetFirstTag(), first);
   EXPECT_FALSE(first->GetNext());
