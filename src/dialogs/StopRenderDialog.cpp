@@ -2,6 +2,7 @@
 
 #include "app/Plugin.h"
 #include "cinema/HostDialogs.h"
+#include "renderer/GlobalRenderInterface.h"
 #include "renderer/RenderSession.h"
 #include "renderer/utils/CameraHandler.h"
 
@@ -20,20 +21,22 @@ Kestal::Optional<Progress> getProgress() {
 
 }
 
-void StopRenderDialog::open() {
+void StopRenderDialog::open(Step const& endPasses) {
   static bool isOpened = false;
   if (isOpened) return;
   isOpened = true;
-  StopRenderDialog().Open();
+  StopRenderDialog(endPasses).Open();
   GeShowMouse(Cursor::Arrow);
   isOpened = false;
 }
 
 void StopRenderDialog::updateTitle() {
-  if (auto const progress = getProgress())
-    SetTitle(progress->phase == Phase::Holding     ? "Waiting for Team Render clients..."
-             : progress->phase == Phase::Denoising ? "Denoising..."
-                                                   : "");
+  auto const progress = getProgress();
+  if (progress || mEndPasses)
+    SetTitle(progress && progress->phase == Phase::Holding     ? "Waiting for Team Render clients..."
+             : progress && progress->phase == Phase::Denoising ? "Denoising..."
+             : mEndPasses                                      ? "Ending after this pass..."
+                                                               : "");
 }
 
 Bool StopRenderDialog::CreateLayout() {
@@ -53,16 +56,18 @@ Bool StopRenderDialog::InitValues() {
 }
 
 void StopRenderDialog::Timer(BaseContainer const&) {
+  if (mEndPasses && mEndPasses()) mEndPasses = {};
   updateTitle();
   auto const progress = getProgress();
-  if (!progress) {
+  if (!progress && !mEndPasses) {
     Close(true);
-  } else if (progress->phase == Phase::Denoising && progress->fraction) {
+  } else if (progress && (progress->phase == Phase::Denoising || mEndPasses)) {
+    float const fraction = progress->fraction ? *progress->fraction : 0;
     constexpr Int32 PROGRESS = FourCC("stat"), IS_ON = 1, FRACTION = 3;
-    PutText(PERCENTAGE, IntToString(Int32(100 * *progress->fraction)) + "%");
+    PutText(PERCENTAGE, IntToString(Int32(100 * fraction)) + "%");
     BaseContainer message(PROGRESS);
     message.SetBool(IS_ON, true);
-    message.SetFloat(FRACTION, *progress->fraction);
+    message.SetFloat(FRACTION, fraction);
     TellGadget(BAR, message);
   }
 }
@@ -89,6 +94,10 @@ Bool StopRenderDialog::AskClose() {
     session->cameraHandler.getPostProcessing().denoisingCancelled = true;
     session->cancelRender(true);
     CameraPostProcessingProperties::broadcastChanges();
+    return true;
+  }
+  if (mEndPasses) {  // they have yet to begin
+    GlobalRenderInterface::cancelRendering({});
     return true;
   }
   GeShowMouse(Cursor::Arrow);

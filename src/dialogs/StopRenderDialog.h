@@ -1,12 +1,15 @@
 #pragma once
 
 #include "cinema/GeDialog.h"
+#include "foundation/Function.h"
 
-// Shown while a render that was told to stop still denoises, or waits for other computers. Closes itself with the end
-// of the render; its Cancel ends that at once, without the denoised picture. Main thread.
+// Shown while a render that was told to stop still ends its pass, denoises, or waits for other computers. Closes itself
+// with the end of the render; its Cancel ends that at once, without the denoised picture. Main thread.
 class StopRenderDialog : public GeModalDialog {
  public:
-  static void open();  // returns when it has closed; nothing happens while one is open
+  using Step = Kestal::Function<bool()>;
+  // Returns when it has closed; nothing happens while one is open. `endPasses` is called until it answers true.
+  static void open(Step const& endPasses = {});
 
   Bool CreateLayout() override;
   Bool InitValues() override;
@@ -16,5 +19,8 @@ class StopRenderDialog : public GeModalDialog {
   Bool AskClose() override;
 
  private:
+  explicit StopRenderDialog(Step const& endPasses) : mEndPasses(endPasses) {}
   void updateTitle();
+
+  Step mEndPasses;  // empty: they are over
 };

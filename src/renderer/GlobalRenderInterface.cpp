@@ -16,6 +16,7 @@
 #include "kestal/FileDialogs.h"
 #include "kestal/Image.h"
 #include "menu/CommandHook.h"
+#include "nubrixcore/SettingIds.h"
 #include "renderer/Hair.h"
 #include "renderer/InteractiveViewport.h"
 #include "renderer/RenderSession.h"
@@ -24,6 +25,7 @@
 #include "renderer/utils/FrameBufferHandler.h"
 #include "renderer/utils/StartChecks.h"
 #include "renderer/utils/StoredRender.h"
+#include "renderer/utils/SynchronizedSettings.h"
 #include "utils/Logging.h"
 #include "utils/PictureViewer.h"
 #include "utils/RenderSettingsParameters.h"
@@ -339,6 +341,28 @@ static bool hasCommandBegun(RenderSession& session) {
   return ofHost > int(CheckIsRunning(VIEW_RENDER)) || (ofHost > 0 && session.isRendering());
 }
 
+// What takes longer than a moment is shown, and can be cancelled: before the denoiser has all processors.
+static bool stopBesideUser(RenderSession& session) {
+  constexpr int64_t MOMENT_MS = 200;
+  constexpr int ONLY_FIREFLIES = 3;
+  int const denoiser = session.settings->get(Setting::DenoiseMode).toInt();
+  bool hasRendered = false;  // else it is being prepared, which ends there
+  auto const endPasses = [&] {
+    if (!Interface::getRunningState()) return true;
+    if (!gCall->IsRunning() && !hasCommandBegun(session)) return Interface::cancelRendering({}), true;
+    if (session.isRendering())
+      hasRendered = true;
+    else if (session.stopAfterCallbacks())
+      return true;
+    return session.endPasses() && hasRendered;
+  };
+  bool isOver = false;
+  if (denoiser == 0 || denoiser == ONLY_FIREFLIES)
+    for (Timer moment(MOMENT_MS); !(isOver = endPasses()) && !moment.check();) GeSleep(POLL_MS);
+  if (!isOver) StopRenderDialog::open(endPasses);
+  return !Interface::getRunningState();
+}
+
 // A render that is still being prepared ends there, or as soon as the core can be asked.
 bool Interface::tryStopRendering(Flags<StopFlag> flags) {
   if (Optional<bool> const answer = answerStop(flags)) return *answer;
@@ -349,16 +373,21 @@ bool Interface::tryStopRendering(Flags<StopFlag> flags) {
   SharedPtr<RenderSession> const session = getSession();
   // Without windows only the host reaches the session; that of a view is gone as soon as its render ends.
   if (!getNubrixPlugin()->isUiAllowed() || !session) return cancelRendering(onlyWait);
+  if (flags.has(StopFlag::StopDialog) && !wait) return stopBesideUser(*session);
   for (; getRunningState(); GeSleep(POLL_MS)) {
     // The host's command begins when the main thread is free, which may be waiting here.
     if (!gCall->IsRunning() && !hasCommandBegun(*session)) return cancelRendering(onlyWait);
     bool const isRendering = session->isRendering();
     if (!isRendering && !wait && session->stopAfterCallbacks()) return false;
     bool const isStopped = session->tryStopRender(wait);
-    if (!isStopped && flags.has(StopFlag::StopDialog) && session->isDenoising()) StopRenderDialog::open();
     if (!isStopped || (isRendering && !wait)) return false;
   }
   return true;
+}
+
+bool Interface::startAgain() {
+  StartFlags const flags = gRunning.access()->flags;
+  return cancelRendering(Flags(StopFlag::Wait) | StopFlag::StopHostRender) && startRendering(flags);
 }
 
 bool Interface::isMainThreadWaiting() { return gMainThreadWaits > 0; }
@@ -379,6 +408,12 @@ int Interface::getRunningState() {
   if (flags.has(StartFlag::Interactive))
     return int(flags.has(StartFlag::Viewport) ? State::InteractiveViewport : State::Interactive);
   return int(flags.has(StartFlag::TeamRender) ? State::TeamRender : State::FinalRender);
+}
+
+// Only who starts by hand may end what somebody else has started.
+bool Interface::isStartedByUser() {
+  int const state = getRunningState();
+  return state && state != int(RenderingCheckFlag::HostRender) && gRunning.access()->flags.has(StartFlag::Restart);
 }
 
 void Interface::notifyRenderingState(RenderNotificationData const& data) {

@@ -56,11 +56,13 @@ class GlobalRenderInterface : public CustomNubrixPlugin {
   // True when nothing renders any more.
   static bool cancelRendering(Flags<StopFlag>);
   static bool tryStopRendering(Flags<StopFlag>);  // after the running pass, with denoising
+  static bool startAgain();                       // the running one, with what the document says now
   static bool askForTermination();                // may the running render be stopped? True without a user
   // For the end of a render, which then must not wait for what may need the main thread; any thread.
   static bool isMainThreadWaiting();
 
-  static int getRunningState();  // one of the flags, 0 while nothing renders
+  static int getRunningState();   // one of the flags, 0 while nothing renders
+  static bool isStartedByUser();  // what runs, by a command or in the window; not by another plug-in
   static bool isRunning(Flags<RenderingCheckFlag> kinds) {
     return bool(Flags<RenderingCheckFlag>(getRunningState()) & kinds);
   }

@@ -260,6 +260,8 @@ bool RenderSession::followDocument() {
   return isEdited;
 }
 
+bool RenderSession::isFilmAsRendered() const { return mFilmChanges == int64_t(settings->getChangeCount()); }
+
 bool RenderSession::noticeSource() {
   CameraPostProcessingProperties const& shown = cameraHandler.getPostProcessing();
   std::pair<BaseDocument const*, BaseObject const*> const source{shown.findDocument(), shown.findCamera()};

@@ -60,6 +60,7 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
   // Control, any thread
   void cancelRender(bool wait);
   bool tryStopRender(bool wait);
+  bool endPasses();  // begins the same without waiting; false: the running pass is not over yet
   void interruptRender();
   bool continueRender();
   void ensureParsingAborted();
@@ -78,7 +79,6 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
   bool isInitialised() const { return getCore() && mInitialised; }
   bool isRendering() const;
   bool isRenderingOrParsing() const;
-  bool isDenoising() const;
   bool isInteractive() const { return flags.load().has(RenderSessionFlag::Interactive); }
   bool isPreview() const { return flags.load().has(RenderSessionFlag::Preview); }
   bool isInteractiveViewport() const { return flags.load().has(RenderSessionFlag::InteractiveViewport); }
@@ -100,6 +100,8 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
   // Main thread. Notes whose document and camera the picture has. True: others than at the last call, or one of them is
   // gone.
   bool noticeSource();
+  // The last frame of a film, with the colours and the light mix that all of them have.
+  bool isFilmAsRendered() const;
   bool isStopNoted() const { return mCallbackState.access()->isStopNoted; }
 
   void initializeTranslationMap(BaseDocument& user, BaseDocument& clone);
@@ -147,6 +149,7 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
   int prepareNormalScene();
   int preparePreviewScene();
   bool beginStop(TeamRender::StopType);
+  bool finishPasses(IRenderingCore&);  // false: they are not over yet
   template<class Condition> void waitUntil(Condition);
   void cancelAndWait(IRenderingCore&);
   bool beginsEdit(Stack<int> settings);
@@ -163,6 +166,7 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
   Timer mFrameTimer{1000};
   std::atomic<int64_t> mFrameTotalTime{0};
   int mPostProcessingChanges = -1;
+  std::atomic<int64_t> mFilmChanges{-1};  // of the settings, until the end of the last render; -1: it was no film
   std::pair<BaseDocument const*, BaseObject const*> mSource;  // of the picture at the last question; keys
   struct {
     Stack<int> settings;

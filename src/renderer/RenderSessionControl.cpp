@@ -9,6 +9,7 @@
 #include "renderer/RenderRequests.h"
 #include "renderer/RenderSessionParts.h"
 #include "renderer/RenderVP.h"
+#include "renderer/utils/RenderWarnings.h"
 #include "utils/Converter.h"
 #include "utils/EventCounter.h"
 #include "utils/Logging.h"
@@ -209,8 +210,10 @@ bool RenderSession::renderScene(VideoPostStruct const&) {
 bool RenderSession::continueRender() {
   mThread->initialize(*settings);
   bool const isClient = flags.load().has(RenderSessionFlag::TeamRenderClient);  // its server ends it
-  if (!isClient && !hasLimit(*settings))
+  if (!isClient && !hasLimit(*settings)) {
     core->getLogger()->logMsg({33, "No limit is set: the render goes on until it is stopped"});
+    RenderWarnings::warnOfEndlessFilm(*this);
+  }
   frameData.rendering = true;
   if (mThread->start()) return true;
   frameData.rendering = false;
@@ -261,15 +264,24 @@ bool RenderSession::tryStopRender(bool wait) {
     return wait;
   }
   // The passes end soon; denoising goes on.
-  Optional<Progress> progress;
-  waitUntil([&] {
-    running->finish();
-    progress = running->getStats().getProgress();
-    return !isThreadRunning() || (progress && progress->phase >= Phase::Denoising);
-  });
-  frameData.nextEpoch();
+  waitUntil([&] { return finishPasses(*running); });
+  Optional<Progress> const progress = running->getStats().getProgress();
   if (progress && progress->phase <= Phase::Denoising) return false;
   if (wait) waitUntil([this] { return !isThreadRunning(); });
+  return true;
+}
+
+bool RenderSession::endPasses() {
+  SharedPtr<IRenderingCore> const running = getCore();
+  return !beginStop(StopType::LetDenoise) || !running || teamRenderHandler.getServerState().value_or(0) ||
+         finishPasses(*running);
+}
+
+bool RenderSession::finishPasses(IRenderingCore& running) {
+  running.finish();
+  Optional<Progress> const progress = running.getStats().getProgress();
+  if (isThreadRunning() && !(progress && progress->phase >= Phase::Denoising)) return false;
+  frameData.nextEpoch();
   return true;
 }
 
@@ -357,12 +369,6 @@ bool RenderSession::isRenderingOrParsing() const {
   SharedPtr<IRenderingCore> const running = getCore();
   Optional<Progress> const progress = running ? running->getStats().getProgress() : Optional<Progress>();
   return progress && progress->phase == Phase::Parsing;
-}
-
-bool RenderSession::isDenoising() const {
-  SharedPtr<IRenderingCore> const running = getCore();
-  Optional<Progress> const progress = running ? running->getStats().getProgress() : Optional<Progress>();
-  return progress && progress->phase == Phase::Denoising;
 }
 
 bool RenderSession::isInteractiveUpdate() const { return isInteractive() && frameData.epoch > 0; }

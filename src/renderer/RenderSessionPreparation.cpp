@@ -304,6 +304,7 @@ int RenderSession::prepareNormalScene() {
 void RenderSession::afterSequence(VideoPostStruct const& call) {
   if (!isGlobalSession() || !isInitialised()) return;
   CameraPostProcessingProperties& shown = cameraHandler.getPostProcessing();
+  mFilmChanges = shown.isDisabled() ? int64_t(settings->getChangeCount()) : -1;
   if (shown.isDisabled()) {
     shown.enableAfterAnimation();
     scheduleFollowing();

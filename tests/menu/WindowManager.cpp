@@ -4,6 +4,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <QScreen>
 #include <QTimer>
 #include <QWindow>
 #include <algorithm>
@@ -162,8 +163,10 @@ TEST_F(WindowManager, OpensWindowsBesideTheFrameBuffer) {
     ASSERT_TRUE(CallCommand(command));
     QWidget* const opened = WaitFor(title);
     ASSERT_TRUE(opened) << title;
-    QRect const common = opened->frameGeometry() & frameBuffer->frameGeometry();
-    EXPECT_LT(common.width() * 2, opened->width()) << title;
+    auto const isBeside = [&] { return !opened->frameGeometry().intersects(frameBuffer->frameGeometry()); };
+    EXPECT_TRUE(host->PumpUntil(isBeside, Patience)) << title;
+    EXPECT_TRUE(opened->screen()->geometry().contains(opened->frameGeometry())) << title;
+    opened->close();
   }
 }
 

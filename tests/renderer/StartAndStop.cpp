@@ -211,8 +211,17 @@ TEST_F(StartAndStop, WhoDoesNotWaitForTheDenoiserGetsThePictureWithoutIt) {
   ASSERT_TRUE(host->PumpUntil([&] { return session->core->getStats().getPassCount() > 0; }, LONGEST_WAIT_MS));
 
   bool isShown = false;
-  HostScript::Get().OnDialog("Denoising", [&](DialogDriver& user) {
+  HostScript::Get().OnDialog("Ending after this pass", [&](DialogDriver& user) {
     isShown = true;
+    auto const progress = session->core->getStats().getProgress();
+    EXPECT_TRUE(progress && progress->phase < Kestal::Nubrix::RenderPhase::Denoising)
+        << "then it would have come too late";
+    EXPECT_TRUE(host->PumpUntil(
+        [&] {
+          auto const now = session->core->getStats().getProgress();
+          return !now || now->phase == Kestal::Nubrix::RenderPhase::Denoising;
+        },
+        LONGEST_WAIT_MS));
     PictureWindows(SOURCE_DIR "/build/windows/dialogs");
     EXPECT_TRUE(user.Press(2));
   });

@@ -6,6 +6,7 @@
 #include <QGridLayout>
 #include <QLabel>
 #include <QPushButton>
+#include <QScrollArea>
 #include <QSignalBlocker>
 #include <QSlider>
 #include <cmath>
@@ -96,19 +97,14 @@ std::vector<Group> const& getGroups() {
 
 ImagePanel::ImagePanel(ISettings& settings, std::function<void()> changed)
     : mSettings(settings), mChanged(std::move(changed)) {
-  setFrameShape(NoFrame);
-  setWidgetResizable(true);
-  setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+  auto* const fields = new QScrollArea;
+  fields->setFrameShape(QFrame::NoFrame);
+  fields->setWidgetResizable(true);
+  fields->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
   auto* const content = new QWidget;
   auto* const column = new QVBoxLayout(content);
   column->setContentsMargins(0, 0, 0, 8);
   column->setSpacing(0);
-  mInfo = new QLabel;
-  mInfo->setWordWrap(true);
-  mInfo->setTextFormat(Qt::PlainText);
-  mInfo->setContentsMargins(8, 6, 8, 6);
-  mInfo->hide();
-  column->addWidget(mInfo);
 
   for (Group const& group : getGroups()) {
     auto* const head = new QWidget;
@@ -165,7 +161,21 @@ ImagePanel::ImagePanel(ISettings& settings, std::function<void()> changed)
     if (group.setting == CurvesOn) rows->addWidget(addCurves(), 0, 0, 1, 3);
   }
   column->addStretch();
-  setWidget(content);
+  fields->setWidget(content);
+
+  // Below the fields, which must not move under a hand when a render begins or ends.
+  mInfo = new QLabel;
+  mInfo->setWordWrap(true);
+  mInfo->setTextFormat(Qt::PlainText);
+  mInfo->setAlignment(Qt::AlignTop);
+  mInfo->setContentsMargins(8, 6, 8, 6);
+  mInfo->setAutoFillBackground(true);
+  mInfo->setBackgroundRole(QPalette::Button);
+  auto* const parts = new QVBoxLayout(this);
+  parts->setContentsMargins(0, 0, 0, 0);
+  parts->setSpacing(0);
+  parts->addWidget(fields, 1);
+  parts->addWidget(mInfo);
   reload();
 }
 
@@ -319,8 +329,8 @@ QWidget* ImagePanel::addFile(int setting, uint32_t bit) {
 }
 
 void ImagePanel::setInfo(String const& text, uint32_t enabledControls) {
+  if (isVisible()) mInfo->setMinimumHeight(mInfo->height());  // shorter texts leave the fields where they are
   mInfo->setText(toQt(text));
-  mInfo->setVisible(!text.empty());
   for (Control const& control : mWidgets)
     control.widget->setEnabled(enabledControls & control.bit &&
                                (!control.needed || mSettings.get(control.needed).toBool()));

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <QScrollArea>
+#include <QWidget>
 #include <functional>
 #include <vector>
 
@@ -11,7 +11,7 @@ class QLabel;
 namespace Kestal::Nubrix {
 
 // The post-processing settings of a render core, in the order in which an artist looks for them.
-class ImagePanel : public QScrollArea {
+class ImagePanel : public QWidget {
  public:
   ImagePanel(ISettings&, std::function<void()> changed);  // `changed`: by the user
 

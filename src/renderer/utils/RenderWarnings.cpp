@@ -13,6 +13,7 @@
 #include "lights/LightChecks.h"
 #include "materials/PhysicalMaterialParameters.h"
 #include "plugin/PluginIds.h"
+#include "renderer/GlobalRenderInterface.h"
 #include "renderer/Multipass.h"
 #include "renderer/RenderFrameData.h"
 #include "renderer/RenderParameters.h"
@@ -51,7 +52,7 @@ String getReasonForLostPasses(RenderData const& settings, bool isShown) {
 
 bool isWatched(RenderSession const& session) { return !session.isInteractive() && !session.isPreview(); }
 
-enum Problem { LostPasses, SolidTranslucency, NoLight, Whiteness, Darkness, ProblemCount };
+enum Problem { LostPasses, Endlessness, SolidTranslucency, NoLight, Whiteness, Darkness, ProblemCount };
 
 // Some hosts render a film as many single frames: a frame says nothing that one before it has said.
 struct LastProblem {
@@ -107,6 +108,25 @@ bool isInView(VideoPostStruct const& call) {
   return !(Int32(call.renderFlags) & (Int32(RENDERFLAGS::ExternalRender) | Int32(RENDERFLAGS::PictureViewer)));
 }
 
+void setByUser(BaseDocument& document, BaseVideoPost& renderer, Int32 parameter, GeData const& value) {
+  UndoHandle undo(document, UndoHandle::Mode::OwnGroup);
+  undo.addUndo(UNDOTYPE::CHANGE_SMALL, &renderer);
+  renderer.SetParameter(DescID(parameter), value);
+  EventAdd();
+}
+
+// The core has read its limits already.
+void limitFilm(Optional<GeMarker> const& marker, int passes) {
+  BaseDocument* const document = marker ? Converter::findDocumentByMarker(*marker) : nullptr;
+  BaseVideoPost* const renderer = RenderVP::find(document);
+  if (!renderer) return;
+  setByUser(*document, *renderer, RenderParameters::PassLimit, GeData(Int32(passes)));
+  SharedPtr<RenderSession> const session = getNubrixPlugin()->globalSession;
+  Optional<GeMarker> const running = session->getDocumentMarker();
+  bool const isSame = running && *running == *marker && GlobalRenderInterface::isStartedByUser();
+  if (isSame && document == GetActiveDocument()) GlobalRenderInterface::startAgain();
+}
+
 // As the user would, also in the picture. Another one may have been rendered since.
 void exposeForDaylight(Optional<GeMarker> const& marker, bool isInView) {
   SharedPtr<RenderSession> const session = getNubrixPlugin()->globalSession;
@@ -115,10 +135,7 @@ void exposeForDaylight(Optional<GeMarker> const& marker, bool isInView) {
   BaseDocument* const document = marker ? Converter::findDocumentByMarker(*marker) : nullptr;
   BaseVideoPost* const renderer = RenderVP::find(document);
   if (!renderer) return;
-  UndoHandle undo(*document, UndoHandle::Mode::OwnGroup);
-  undo.addUndo(UNDOTYPE::CHANGE_SMALL, renderer);
-  renderer->SetParameter(DescID(RenderParameters::Exposure), GeData(Float(DAYLIGHT)));
-  EventAdd();
+  setByUser(*document, *renderer, RenderParameters::Exposure, GeData(Float(DAYLIGHT)));
   if (isInView && document == GetActiveDocument()) CallCommand(HostCommand::RenderView);
 }
 
@@ -131,6 +148,21 @@ void RenderWarnings::warnOfLostPasses(RenderSession const& session, VideoPostStr
   bool const hasPasses = Multipass::PassInterfaceIterator(passes).nextInterface();
   String const reason = hasPasses && settings ? getReasonForLostPasses(*settings, isShown) : String();
   report(LostPasses, call, reason.empty() ? reason : "The render passes are not saved: " + reason);
+}
+
+void RenderWarnings::warnOfEndlessFilm(RenderSession const& session) {
+  using namespace RenderSettingsParameter;
+  constexpr int ENOUGH_PASSES = 100;
+  VideoPostStruct const& call = *session.frameData.videoPostStruct;
+  BaseContainer const settings = call.render ? call.render->GetRenderData() : BaseContainer();
+  bool const isFilm = settings.GetTime(LastFrame) > settings.GetTime(FirstFrame);
+  if (!isWatched(session) || !isFilm || !GlobalRenderInterface::isStartedByUser()) return;
+  String const passes = toStr(ENOUGH_PASSES);
+  report(Endlessness, call,
+         "This film stays on its first picture until you stop it: the render settings have no limit of passes, time or "
+         "noise",
+         {{[marker = session.getDocumentMarker()] { limitFilm(marker, ENOUGH_PASSES); },
+           "Start again with " + passes + " passes for each picture"}});
 }
 
 void RenderWarnings::warnOfSolidTranslucency(RenderSession const& session) {
@@ -167,7 +199,7 @@ bool RenderWarnings::warnOfDarkness(RenderSession const& session) {
 }
 
 bool RenderWarnings::warnOfWhiteness(RenderSession const& session) {
-  if (!isWatched(session)) return true;
+  if (session.isPreview()) return true;
   if (session.core->getStats().getPassCount() == 0 || !session.core->getFrameBuffer().hasImage()) return false;
   VideoPostStruct const& call = *session.frameData.videoPostStruct;
   bool const isPhotographic = session.settings->get(Setting::PhotographicExposure).toBool();
@@ -183,6 +215,8 @@ bool RenderWarnings::warnOfWhiteness(RenderSession const& session) {
             value,
         {{[marker = session.getDocumentMarker(), isInView = isInView(call)] { exposeForDaylight(marker, isInView); },
           "Set Exposure to " + value}});
+  } else if (session.isInteractive()) {
+    return false;  // the next edit may bring the sun
   } else {
     String const advice = isPhotographic ? String("lower \"ISO\", raise \"F-number\" or \"Shutter speed\"")
                                          : String("lower \"Exposure\" in the render settings");

@@ -5,11 +5,13 @@
 struct VideoPostStruct;
 
 // Renders that go well, but not to the picture that their user expects: each says why; a film says it once.
-// Interactive ones and previews say nothing.
+// Interactive ones only help with daylight, previews say nothing.
 namespace Kestal::Nubrix::RenderWarnings {
 
 // At the start: passes that are rendered and then lost. `isShown`: the user sees them, saved or not.
 void warnOfLostPasses(RenderSession const&, VideoPostStruct const&, bool isShown);
+// Before the core renders without a limit: of a film that the user has started it would never get to the next frame.
+void warnOfEndlessFilm(RenderSession const&);
 // Once the host has its render view of a frame: materials whose translucency lets no light through.
 void warnOfSolidTranslucency(RenderSession const&);
 // While the core renders, or after it: a scene without light. False: it is too early to tell.

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <clocale>
 #include <cstdlib>
+#include <optional>
 
 #include "cinema/C4DThread.h"
 #include "cinema/src/HostState.h"
@@ -42,8 +43,10 @@ bool HasVariable(char const* name) {
 
 // Shortcuts work in all windows of the host, with the keys that nothing in them takes.
 struct ShortcutFilter : QObject {
-  bool eventFilter(QObject*, QEvent* event) override {
-    return event->type() == QEvent::KeyPress && Keys::Run(static_cast<QKeyEvent&>(*event));
+  bool eventFilter(QObject* window, QEvent* event) override {
+    if (event->type() != QEvent::KeyPress) return false;
+    auto const& press = static_cast<QKeyEvent&>(*event);
+    return window == gMainWindow ? Keys::Run(press) : Keys::RunBeside(press);
   }
 };
 
@@ -64,7 +67,7 @@ struct ForeignShortcutFilter : QObject {
     for (auto const& dialog : HostDialog::GetBuilt())
       if (dialog->GetRoot() == window) return false;
     auto const& press = static_cast<QKeyEvent&>(*event);
-    return press.modifiers() & Qt::ControlModifier && !IsWanted(press, *window) && Keys::Run(press);
+    return press.modifiers() & Qt::ControlModifier && !IsWanted(press, *window) && Keys::RunBeside(press);
   }
 };
 
@@ -214,25 +217,64 @@ void StandBeforeMainWindow(QWidget& window) {
   window.windowHandle()->setTransientParent(gMainWindow->windowHandle());
 }
 
-void StandBesideWhatStaysOnTop(QWidget& window) {
-  QRect const screen = window.screen()->availableGeometry();
-  QRect usual = window.rect();
-  usual.moveCenter((gMainWindow ? gMainWindow->frameGeometry() : screen).center());
-  auto const getHidden = [&](QRect const& place) {
-    int hidden = 0;
-    for (QWindow const* const other : QGuiApplication::topLevelWindows()) {
-      if (other == window.windowHandle() || !other->isExposed() || other->type() == Qt::ToolTip) continue;
-      QRect const common = other->frameGeometry() & place;
-      if (other->flags() & Qt::WindowStaysOnTopHint) hidden += common.width() * common.height();
+static constexpr int Gap = 2;  // between windows: managers are not exact to the pixel
+
+// At the side of one that leaves enough room there, the nearest to where it would stand otherwise.
+static std::optional<QPoint> FindFreePlace(QRect const& usual, QRect const& screen,
+                                           std::vector<QWindow*> const& taken) {
+  std::optional<QPoint> best;
+  for (QWindow const* const beside : taken) {
+    QRect const edge = beside->frameGeometry() + QMargins(Gap, Gap, Gap, Gap);
+    for (QPoint const corner :
+         {QPoint(edge.right() + 1, usual.top()), QPoint(edge.left() - usual.width(), usual.top()),
+          QPoint(usual.left(), edge.bottom() + 1), QPoint(usual.left(), edge.top() - usual.height())}) {
+      QRect const place(corner, usual.size());
+      bool const isFree =
+          std::ranges::none_of(taken, [&](auto* each) { return each->frameGeometry().intersects(place); });
+      auto const getWay = [&](QPoint const& to) { return (to - usual.topLeft()).manhattanLength(); };
+      if (isFree && screen.contains(place) && (!best || getWay(corner) < getWay(*best))) best = corner;
     }
-    return hidden;
-  };
-  constexpr int Bearable = 8;  // a part of the window
-  if (getHidden(usual) <= usual.width() * usual.height() / Bearable) return;
-  QRect left = usual, right = usual;
-  left.moveLeft(screen.left());
-  right.moveRight(screen.right());
-  window.move((getHidden(left) < getHidden(right) ? left : right).topLeft());
+  }
+  return best;
+}
+
+// Both share the screen: one goes to the side where it is already, as narrow as it must be, the other has the rest.
+static void MakeRoom(QWindow& onTop, QWidget& window, QRect const& usual, QRect const& screen) {
+  if (onTop.windowStates() & (Qt::WindowMaximized | Qt::WindowFullScreen)) onTop.showNormal();
+  QMargins const frame = onTop.frameMargins();
+  int const least = onTop.minimumWidth() + frame.left() + frame.right();
+  QRect part = onTop.frameGeometry() & screen, rest = usual;
+  part.setWidth(std::min(part.width(), std::max(least, screen.width() - usual.width() - Gap)));
+  rest.setWidth(std::min(rest.width(), screen.width() - part.width() - Gap));
+  bool const isLeft = onTop.frameGeometry().center().x() <= screen.center().x();
+  part.moveLeft(isLeft ? screen.left() : screen.right() + 1 - part.width());
+  rest.moveLeft(isLeft ? screen.right() + 1 - rest.width() : screen.left());
+  onTop.setGeometry(part.marginsRemoved(frame));
+  window.resize(window.width() - usual.width() + rest.width(), window.height());
+  window.move(rest.topLeft());
+}
+
+void StandBesideWhatStaysOnTop(QWidget& window, bool isPlaced) {
+  QRect const screen = window.screen()->availableGeometry();
+  std::vector<QWindow*> onTop;
+  for (QWindow* const other : QGuiApplication::topLevelWindows())
+    if (other != window.windowHandle() && other->isExposed() && other->type() != Qt::ToolTip &&
+        other->flags() & Qt::WindowStaysOnTopHint && other->frameGeometry().intersects(screen))
+      onTop.push_back(other);
+  if (onTop.empty()) return;
+
+  // It will have a frame as the main window has.
+  QWindow const* const main = gMainWindow ? gMainWindow->windowHandle() : nullptr;
+  QRect usual = window.rect().marginsAdded(main ? main->frameMargins() : QMargins());
+  if (isPlaced)
+    usual.moveTopLeft(window.pos());
+  else
+    usual.moveCenter((gMainWindow ? gMainWindow->frameGeometry() : screen).center());
+  usual.moveTop(std::max(screen.top(), std::min(usual.top(), screen.bottom() + 1 - usual.height())));
+  if (std::ranges::none_of(onTop, [&](auto* each) { return each->frameGeometry().intersects(usual); })) return;
+  if (auto const place = FindFreePlace(usual, screen, onTop)) return window.move(*place);
+  auto const getArea = [](QWindow const* each) { return each->width() * each->height(); };
+  MakeRoom(**std::ranges::max_element(onTop, {}, getArea), window, usual, screen);
 }
 
 void ShowWindow(QWidget& window, String const& title, Int32 width, Int32 height) {
@@ -249,8 +291,10 @@ void ShowWindow(QWidget& window, String const& title, Int32 width, Int32 height)
     if (QGuiApplication::platformName() != "offscreen") size = size.boundedTo(window.screen()->availableSize());
     window.resize(size);
   }
-  if (!window.isVisible()) StandBeforeMainWindow(window);
-  if (!isKnown) StandBesideWhatStaysOnTop(window);
+  if (!window.isVisible()) {
+    StandBeforeMainWindow(window);
+    StandBesideWhatStaysOnTop(window, isKnown);
+  }
   window.show();
   window.raise();
   window.activateWindow();

@@ -50,8 +50,9 @@ class HostTimer {
 void SetMainWindow(QWidget&);
 QWidget* GetMainWindow();                     // null: there is none
 void StandBeforeMainWindow(QWidget& window);  // before it is shown
-// As the frame buffer does: where the manager puts new windows, it would hide them.
-void StandBesideWhatStaysOnTop(QWidget& window);
+// As the frame buffer does, which would hide part of it. On a small screen that makes room. `isPlaced`: the user has
+// put the window where it is.
+void StandBesideWhatStaysOnTop(QWidget& window, bool isPlaced = false);
 
 // Windows of the host itself, in one row with the plug-in's dialogs. 0: the size that the content asks for; they keep
 // the one that the user gives them. The caller owns the widget; it closes and opens again as it likes.

@@ -23,9 +23,9 @@ SharedPtr<DenoisedImages> denoise(FrameStore::Layout const& layout, RenderSettin
   for (int part = 0; part < parts; ++part) {
     int const first = int(int64_t(layout.size.y) * part / parts),
               end = int(int64_t(layout.size.y) * (part + 1) / parts);
-    RowsDenoiser(layout, settings, elements, first, end).run(scheduler, cancelled, *images);
+    auto const ofPart = [&](float done) { progress((float(part) + done) / float(parts)); };
+    RowsDenoiser(layout, settings, elements, first, end).run(scheduler, cancelled, *images, ofPart);
     if (cancelled) return {};
-    progress(float(part + 1) / float(parts));
   }
   return images;
 }

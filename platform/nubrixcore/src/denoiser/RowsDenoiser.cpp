@@ -43,20 +43,27 @@ int RowsDenoiser::getMostRows(int width, int elementCount) {
   return std::max(int(BYTES / ofPixel / size_t(width + 2 * MARGIN + WIDTH)) - 2 * MARGIN - HEIGHT, 2 * HEIGHT);
 }
 
-void RowsDenoiser::run(Scheduler& scheduler, std::atomic<bool> const& cancelled, DenoisedImages& out) {
+void RowsDenoiser::run(Scheduler& scheduler, std::atomic<bool> const& cancelled, DenoisedImages& out,
+                       Function<void(float)> const& progress) {
   auto const forRows = [&](int margin, auto const& work) {
     runOnWorkers(scheduler, mEnd - mFirst + 2 * margin, 4, [&](int row) {
       if (!cancelled) work(mFirst - margin + row);
     });
   };
+  // Nearly all of the time goes into three rounds of tiles.
+  auto const countTiles = [this](int margin) { return (mEnd - mFirst + 2 * margin + HEIGHT - 1) / HEIGHT; };
+  int const explained = LAST_REACH + 2 + mReach;
+  float const all = float(countTiles(MARGIN - 6) + countTiles(explained) + countTiles(0));
+  std::atomic<int> done{0};
   // Tiles reach into those beside them: every second row of them at a time, so that the sums never depend on chance.
   auto const forTiles = [&](int margin, int parts, auto const& work) {
-    int const count = (mEnd - mFirst + 2 * margin + HEIGHT - 1) / HEIGHT;
+    int const count = countTiles(margin);
     int const side = parts > 1 ? 0 : margin;
     for (int part = 0; part < parts; ++part)
       runOnWorkers(scheduler, (count + parts - 1 - part) / parts, 1, [&](int i) {
         for (int x = -side; x < mLayout.size.x + side && !cancelled; x += WIDTH)
           work(x, mFirst - margin + (i * parts + part) * HEIGHT);
+        if (progress) progress(float(++done) / all);
       });
   };
 
@@ -78,7 +85,7 @@ void RowsDenoiser::run(Scheduler& scheduler, std::atomic<bool> const& cancelled,
     for (int half = 0; half < 2; ++half) averageRow(ODD_LIGHT + half, MEAN_REACH, ODD_MEAN + half, y);
   });
 
-  forTiles(LAST_REACH + 2 + mReach, 2, [&](int x, int y) { explainTile(x, y); });
+  forTiles(explained, 2, [&](int x, int y) { explainTile(x, y); });
   forRows(LAST_REACH + 2, [&](int y) { collectRow(y); });
   forRows(LAST_REACH + 1, [&](int y) { averageRow(NOISE + 1, 1, NOISE, y); });
   forTiles(0, 1, [&](int x, int y) { smoothRest(x, y, out); });

@@ -16,7 +16,9 @@ namespace Kestal::Nubrix {
 class RowsDenoiser {
  public:
   RowsDenoiser(FrameStore::Layout const&, RenderSettings const&, Stack<int> const& elements, int first, int end);
-  void run(Scheduler&, std::atomic<bool> const& cancelled, DenoisedImages& out);
+  // `progress` is told from many threads how much is done, up to 1.
+  void run(Scheduler&, std::atomic<bool> const& cancelled, DenoisedImages& out,
+           Function<void(float)> const& progress = {});
   static int getMostRows(int width, int elementCount);  // at once, for 300 MB
 
  private:

@@ -98,15 +98,15 @@ QString Keys::AddTo(QString const& entry, Int32 command) {
   return keys.IsEmpty() ? entry : entry + '\t' + ToQt(keys);
 }
 
-static void RunCommand(HostDialog* dialog, Shortcut const& shortcut) {
-  if (dialog && !shortcut.manager) {
-    Bool const isOfSelection = std::ranges::find(OfSelection, shortcut.command) != std::end(OfSelection);
-    if (dialog->RunFromMenu(shortcut.command) || isOfSelection) return;
+static void RunCommand(HostDialog* dialog, Bool isMainWindow, Shortcut const& shortcut) {
+  if (!isMainWindow && !shortcut.manager) {
+    if (dialog && dialog->RunFromMenu(shortcut.command)) return;
+    if (std::ranges::find(OfSelection, shortcut.command) != std::end(OfSelection)) return;
   }
   CallCommand(shortcut.command);
 }
 
-static Bool RunFor(HostDialog* dialog, QKeyEvent const& event) {
+static Bool RunFor(HostDialog* dialog, Bool isMainWindow, QKeyEvent const& event) {
   if (event.key() == Qt::Key_Shift || event.key() == Qt::Key_Control || event.key() == Qt::Key_Alt) return false;
   if (IsDragging()) return false;  // the document that something is dragged from or to must not be closed
   gPressed.push_back(ToPress(event));
@@ -119,12 +119,13 @@ static Bool RunFor(HostDialog* dialog, QKeyEvent const& event) {
       isBegun = true;
       if (shortcut.presses.size() > gPressed.size()) continue;
       gPressed.clear();
-      RunCommand(dialog, shortcut);
+      RunCommand(dialog, isMainWindow, shortcut);
       return true;
     }
   if (!isBegun) gPressed.clear();
   return isBegun;
 }
 
-Bool Keys::Run(QKeyEvent const& event) { return RunFor(nullptr, event); }
-Bool Keys::RunIn(HostDialog& dialog, QKeyEvent const& event) { return RunFor(&dialog, event); }
+Bool Keys::Run(QKeyEvent const& event) { return RunFor(nullptr, true, event); }
+Bool Keys::RunBeside(QKeyEvent const& event) { return RunFor(nullptr, false, event); }
+Bool Keys::RunIn(HostDialog& dialog, QKeyEvent const& event) { return RunFor(&dialog, false, event); }

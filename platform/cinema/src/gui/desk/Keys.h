@@ -12,9 +12,10 @@ class QKeyEvent;
 namespace Keys {
 String GetText(Int32 command);                       // "Ctrl+Z"; empty: it has none
 QString AddTo(QString const& entry, Int32 command);  // as menus show it
-// A key that nobody has handled runs the command that it stands for everywhere. False: it is no shortcut.
-Bool Run(QKeyEvent const& event);
-// In a plug-in's window those of its manager come first. What edits the selection of the main window does so only from
-// there: here it means what the window has in its own menus.
+// A key that nobody has handled runs the command that it stands for. False: it is no shortcut.
+Bool Run(QKeyEvent const& event);  // in the main window
+// In all others the keys for its selection do nothing: nobody looks at it there.
+Bool RunBeside(QKeyEvent const& event);
+// In a plug-in's dialog those of its manager come first, and all mean what the dialog has in its own menus.
 Bool RunIn(HostDialog& dialog, QKeyEvent const& event);
 }  // namespace Keys
