@@ -4,6 +4,7 @@
 #include <ranges>
 #include <set>
 
+#include "cinema/C4DThread.h"
 #include "cinema/HostInfo.h"
 #include "cinema/MainLoop.h"
 #include "cinema/NodeRegistry.h"
@@ -15,10 +16,11 @@
 
 namespace {
 // Node types of the tree.
-constexpr Int32 HeadNode = 9000110, RenderingNode = 9000111, FrameNode = 9000112;
+constexpr Int32 HeadNode = 9000110, RenderingType = 9000111, FrameNode = 9000112;
 
 std::recursive_mutex gTreeLock;
 BaseList2D* gHead = nullptr;
+Int32 gRequests = 0;
 PictureViewer gRenderViewer, gIdleViewer;
 
 BaseList2D* GetHead() {
@@ -77,10 +79,11 @@ void LimitMemory() {
 void RegisterPictureNodes() {
   NodeTypeInfo info;
   info.base = NodeType::ListNode;
-  for (Int32 type : {HeadNode, RenderingNode}) {
-    info.type = type;
-    RegisterNodeType(info);
-  }
+  info.type = HeadNode;
+  RegisterNodeType(info);
+  info.type = RenderingType;
+  info.create = []() -> BaseList2D* { return new RenderingNode; };
+  RegisterNodeType(info);
   info.type = FrameNode;
   info.create = []() -> BaseList2D* { return new PictureNode; };
   RegisterNodeType(info);
@@ -91,10 +94,12 @@ void ForgetPictures() {
   BaseList2D::Free(gHead);
 }
 
-BaseList2D* PictureViewer::OpenRendering(String const& name, Float, Int32, Int32, BaseContainer const& settings) {
+BaseList2D* PictureViewer::OpenRendering(String const& name, Float, Int32 first, Int32 last,
+                                         BaseContainer const& settings) {
   std::lock_guard lock(gTreeLock);
-  BaseList2D* rendering = GetHead() ? BaseList2D::Alloc(RenderingNode) : nullptr;
+  auto* rendering = GetHead() ? static_cast<RenderingNode*>(BaseList2D::Alloc(RenderingType)) : nullptr;
   if (!rendering) return nullptr;
+  rendering->pictureCount = Int32(std::clamp<Int64>(Int64(last) - first + 1, 1, INT32_MAX));
   rendering->SetName(name);
   rendering->SetData(settings);
   rendering->InsertAsLastChild(gHead);
@@ -102,12 +107,14 @@ BaseList2D* PictureViewer::OpenRendering(String const& name, Float, Int32, Int32
 }
 
 BaseList2D* PictureViewer::BeginRendering(BaseList2D* rendering, BaseBitmap* bitmap, String const& name,
-                                          BaseTime const&, Int32, BaseContainer const&, BaseContainer const*) {
+                                          BaseTime const&, Int32 number, BaseContainer const&, BaseContainer const*) {
   std::lock_guard lock(gTreeLock);
   auto* frame = FindRendering(rendering) ? static_cast<PictureNode*>(BaseList2D::Alloc(FrameNode)) : nullptr;
   if (!frame) return nullptr;
+  if (!rendering->GetDown() && !GeIsMainThread()) ++gRequests;  // renders have threads of their own
   frame->SetName(name);
   frame->Show(bitmap);
+  frame->frame = number;
   frame->InsertAsLastChild(rendering);
   return frame;
 }
@@ -144,10 +151,19 @@ void ShowBitmap(BaseBitmap* bitmap) {
   BaseList2D* rendering = viewer.OpenRendering("", 1, 0, 0, {});
   viewer.EndRendering(viewer.BeginRendering(rendering, bitmap, "", {}, 0, {}), 1);
   viewer.CloseRendering(rendering);
+  {
+    std::lock_guard lock(gTreeLock);
+    ++gRequests;
+  }
   viewer.Open();
 }
 
 std::unique_lock<std::recursive_mutex> HoldPictures() { return std::unique_lock(gTreeLock); }
+
+Int32 CountRequests() {
+  std::lock_guard lock(gTreeLock);
+  return gRequests;
+}
 
 std::vector<BaseList2D*> ListPictures() {
   std::lock_guard lock(gTreeLock);

@@ -10,7 +10,8 @@ constexpr Int32 ProgressText = 1005, StartTime = 1012, Seconds = 1015;
 constexpr Int32 OfferedCommand = 1020;  // a button beside the text calls it, as long as the command is enabled
 }
 
-// Shows what was rendered. Its entries are a tree of nodes: head, renderings (newest last), frames. Renderings may be
+// Shows what was rendered. Its entries are a tree of nodes: head, renderings (newest last), frames. A rendering is said
+// to have a picture for every number from `first` to `last`, whatever frames they show. Renderings may be
 // taken out and freed by anybody at any time; what is said about one that is gone has no effect. Callable from the main
 // thread and from render threads.
 class PictureViewer {

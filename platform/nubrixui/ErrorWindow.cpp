@@ -76,16 +76,19 @@ Stack<ErrorWindow::Shown> ErrorWindow::getMessages() const {
 }
 
 void ErrorWindow::clickButton(int message, int button) {
-  Function<void()> clicked;
+  Shown answered;
   {
     std::lock_guard guard(mLock);
     if (message < 0 || message >= mMessages.size()) return;
-    auto const& buttons = mMessages[message].message.callbacks;
-    if (button < 0 || button >= buttons.size()) return;
-    clicked = buttons[button].function;
+    if (button < 0 || button >= mMessages[message].message.callbacks.size()) return;
+    answered = mMessages[message];
+    mMessages.erase(message);
   }
   // Outside the lock: the callback may add messages or clear the window.
-  if (clicked) clicked();
+  if (auto const& clicked = answered.message.callbacks[button].function) clicked();
+  if (!mView) return;
+  mView->refresh();
+  if (getMessages().empty()) mView->hide();
 }
 
 void ErrorWindow::clear() {

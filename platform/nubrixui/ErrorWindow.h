@@ -7,8 +7,9 @@ namespace Kestal::Nubrix {
 
 class ErrorView;
 
-// The messages that wait for the user. Any thread adds them; buttons are clicked on the main thread. Where the
-// framework runs and has Qt's windows, a window opens with the first one.
+// The messages that wait for the user: until a click on what one offers, or until their window is closed. Any thread
+// adds them; buttons are clicked on the main thread. Where the framework runs and has Qt's windows, a window opens with
+// the first one.
 class ErrorWindow : public Noncopyable {
  public:
   // equal text, severity and code: one entry with a count

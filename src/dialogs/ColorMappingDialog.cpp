@@ -138,7 +138,8 @@ void ColorMappingDialog::updateGui() {
 void ColorMappingDialog::updatePictureViewer() {
   SharedPtr<RenderSession> const session = getSession();
   bool const isEdited = std::exchange(mIsEdited, false);
-  if (canEditLastRender() && !(session && session->isRendering())) mThread.request(isEdited);
+  bool const isAsItIs = session && (session->isRendering() || session->isFilmAsRendered());
+  if (canEditLastRender() && !isAsItIs) mThread.request(isEdited);
 }
 
 Bool ColorMappingDialog::CoreMessage(Int32 id, BaseContainer const& message) {

@@ -99,19 +99,22 @@ void leaveLast() {
   gShown->last = nullptr;
 }
 
+// One number for each picture.
 struct FrameRange {
   Float rate = 1;
   Int32 first = 0, last = 0;
 };
-FrameRange getRange(RenderData const* settings) {
+FrameRange getRange(RenderData* settings) {
   using namespace RenderSettingsParameter;
+  constexpr Int32 CURRENT_FRAME = 1;
   if (!settings) return {};
   BaseContainer const data = settings->GetData();
   BaseTime const first = data.GetTime(FirstFrame), last = data.GetTime(LastFrame);
-  if (!(last > first)) return {};
-  Float const rate = data.GetFloat(FrameRate, 1);
+  if (!(last > first) || data.GetInt32(FrameSequence) == CURRENT_FRAME) return {};
+  GeData stored;  // or that of the document
+  Float const rate = settings->GetParameter(DescID(FrameRate), stored) ? stored.GetFloat() : 1;
   Int32 const step = std::max<Int32>(data.GetInt32(FrameStep, 1), 1), start = first.GetFrame(rate) / step;
-  return {rate, start, std::max(start, last.GetFrame(rate) / step)};
+  return {rate, start, start + std::max(0, last.GetFrame(rate) - first.GetFrame(rate)) / step};
 }
 
 // "01:02:05"
@@ -206,7 +209,7 @@ bool PictureViewerUtils::startManualRender(BaseDocument& document, MultipassBitm
       isOn(GlobalPreferences::DuplicateToPictureViewer) ? CreatePictureViewer(RENDERS) : nullptr;
   if (!viewer) return false;
 
-  RenderData const* const settings = document.GetActiveRenderData();
+  RenderData* const settings = document.GetActiveRenderData();
   auto const [rate, first, last] = getRange(settings);
   ::String const name = getName(document);
   gManual.rendering = viewer->OpenRendering(name, rate, first, last, settings ? settings->GetData() : BaseContainer());

@@ -35,6 +35,16 @@ TEST_F(RunningPlugin, MessagesOfRendersAppearWithoutTakingTheKeyboard) {
       60000));
   EXPECT_TRUE(editor.hasFocus());
   ASSERT_TRUE(button);
+  QWidget& window = *button->window();
   button->click();
   EXPECT_EQ(clicks, 1);
+  EXPECT_FALSE(window.isVisible()) << "nothing is left in it";
+
+  // What the user has read does not come back with the next message.
+  for (char const* const text : {"The sky is white", "The ground is black"}) {
+    Ui::getErrorWindow().addMessage({.message = Kestal::String::fromUtf8(text)});
+    ASSERT_TRUE(host->PumpUntil([&] { return window.isVisible(); }, 60000));
+    EXPECT_EQ(Ui::getErrorWindow().getMessages().size(), 1);
+    window.close();
+  }
 }

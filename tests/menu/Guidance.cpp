@@ -17,6 +17,7 @@
 #include "menu/CommandIds.h"
 #include "menu/DeskWithRenderer.h"
 #include "renderer/GlobalRenderInterface.h"
+#include "renderer/RenderSession.h"
 
 namespace {
 
@@ -62,6 +63,26 @@ TEST_F(Guidance, WhiteDaylightOffersItsExposureAfterTheFirstPass) {
   CallCommand(HostCommand::Undo);
   EXPECT_EQ(GetRenderer().GetFloat(Exposure), 0);
   EXPECT_EQ(document.GetFirstObject()->GetTypeName(), "Nubrix Sun") << "one step, no other";
+}
+
+// Also when the sun comes while it renders.
+TEST_F(Guidance, InteractiveRendersOfferTheExposureForDaylight) {
+  ASSERT_TRUE(Choose("Create/Floor"));
+  ASSERT_TRUE(Choose("Nubrix/Interactive Render"));
+  using Render = Kestal::Nubrix::GlobalRenderInterface;
+  auto const getPasses = [] {
+    auto const session = Render::getInteractiveSession();
+    return session ? session->core->getStats().getPassCount() : 0;
+  };
+  ASSERT_TRUE(host->PumpUntil([&] { return getPasses() > 0; }, Patience));
+  for (char const* const entry : {"Nubrix/Nubrix Sky", "Nubrix/Nubrix Sun"}) ASSERT_TRUE(Choose(entry));
+  QPushButton* offer = nullptr;
+  ASSERT_TRUE(host->PumpUntil([&] { return (offer = FindButton("Set Exposure to -5")) != nullptr; }, Patience));
+  Hand::Click(*offer);
+  EXPECT_TRUE(host->PumpUntil([] { return GetRenderer().GetFloat(Exposure) == -5; }, Patience));
+  EXPECT_FALSE(FindButton("Set Exposure to -5"));
+  EXPECT_TRUE(Render::getInteractiveSession()) << "it goes on";
+  Render::cancelRendering(Render::StopFlag::Wait);
 }
 
 TEST_F(Guidance, DaylightInAViewIsRenderedAnewOnceItHasItsExposure) {

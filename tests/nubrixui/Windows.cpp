@@ -154,10 +154,13 @@ TEST(ErrorWindow, CountsRepeatsAndDropsUnwantedWarnings) {
   window.clickButton(3, 0);
   EXPECT_EQ(cause, 2);
 
+  EXPECT_EQ(window.getMessages().size(), 3) << "it is dealt with";
+
   // A button may clear the very list it stands in.
   window.addMessage({.message = "question", .severity = 1, .callbacks = {{[&] { window.clear(); }, "Clear"}}});
-  window.clickButton(4, 1);
-  window.clickButton(4, 0);
+  window.clickButton(3, 1);
+  EXPECT_EQ(window.getMessages().size(), 4) << "there is no such button";
+  window.clickButton(3, 0);
   EXPECT_TRUE(window.getMessages().empty());
 }
 

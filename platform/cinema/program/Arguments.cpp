@@ -90,6 +90,7 @@ constexpr Option Options[] = {
     {"--new", false, AddStep<Action::New>},
     {"--open", true, AddStep<Action::Open>},
     {"--set", true, AddStep<Action::Set>},
+    {"--need", true, AddStep<Action::Need>},
     {"--command", true, AddStep<Action::Command>},
     {"--python", true, AddStep<Action::Python>},
     {"--eval", true, AddStep<Action::Eval>},
@@ -159,7 +160,7 @@ bool ReadArguments(int count, char const* const* values, Arguments& result, std:
 
 char const* GetUsage() {
   return R"(cinemahost [--api 24104] [--kind full|commandline|netclient|netserver] [--plugins DIR]... [--write DIR]
-           [--new | --open FILE] [--set PATH=VALUE]... [--command ID]...
+           [--new | --open FILE] [--set PATH=VALUE]... [--need PATH,...=TEXT] [--command ID]...
            [--python FILE] [--eval CODE] [--script FILE]
            [--render IMAGE [--frame N|FIRST-LAST] [--size WxH] [--engine ID]] [--view IMAGE] [--save FILE]
            [--show [--copies SECONDS]] [--pictures FOLDER] [--draw-icons FILE]
@@ -167,8 +168,8 @@ char const* GetUsage() {
            [--net-clients N] [--net-on COMMAND]... [--cpus N] [--test-plugin]
 
 Loads the plug-ins, then does the steps in the order given. PATH is render/ID, renderer/ID (settings of the render
-engine), object/NAME/ID or material/NAME/ID; a node's path has no ID. --view takes a picture of what the active view shows,
-of --size, too.
+engine), object/NAME/ID or material/NAME/ID; a node's path has no ID. --need ends with TEXT when all of its parameters are
+0 or empty. --view takes a picture of what the active view shows, of --size, too.
 --script tells what a user answers and does in the windows that later steps open.
 --show opens the main window and goes on when it is closed; --pictures photographs every window that its menus reach.
 --copies is how often --show copies changed documents, which the next start offers after a sudden end; 60 seconds.

@@ -12,6 +12,7 @@ struct Arguments {
     New,
     Open,
     Set,
+    Need,
     Command,
     Python,
     Eval,

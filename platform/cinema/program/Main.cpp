@@ -60,7 +60,8 @@ int StartPlugins(Host& host, Arguments const& arguments) {
 bool IsOnlyRendered(Arguments const& arguments) {
   using Action = Arguments::Action;
   return std::ranges::all_of(arguments.steps, [](Arguments::Step const& step) {
-    return step.action == Action::Open || step.action == Action::Set || step.action == Action::Render;
+    return step.action == Action::Open || step.action == Action::Set || step.action == Action::Need ||
+           step.action == Action::Render;
   });
 }
 
@@ -175,6 +176,8 @@ int RunStep(Arguments::Step const& step, Arguments const& arguments, Watchdog& w
     }
     case Action::Set:
       return SetParameter(document, step.value, engine, error) ? Done : Fail(DocumentFailed, error);
+    case Action::Need:
+      return HasOneOf(document, step.value, engine, error) ? Done : Fail(BadArguments, error);
     case Action::Command:
       if (!CallCommand(std::atoi(step.value.c_str())))
         return Fail(DocumentFailed, "command " + step.value + " is unknown or disabled");

@@ -166,6 +166,32 @@ bool SetParameter(BaseDocument* document, std::string const& assignment, Int32 e
   return node->SetParameter(DescID(*id), *value);
 }
 
+static bool IsOn(GeData const& value) {
+  if (value.GetType() == DataType::String) return !value.GetString().IsEmpty();
+  return value.GetType() == DataType::Time ? value.GetTime().Get() > 0 : value.GetFloat() > 0;
+}
+
+bool HasOneOf(BaseDocument* document, std::string const& need, Int32 engine, std::string& error) {
+  std::size_t const end = std::min(need.find('='), need.size());
+  for (std::size_t start = 0; start < end;) {
+    std::size_t const comma = std::min(need.find(',', start), end), slash = need.rfind('/', comma);
+    std::string const path = need.substr(start, comma - start);
+    auto const id =
+        slash > start && slash < comma ? ReadNumber<Int32>(need.substr(slash + 1, comma - slash - 1)) : std::nullopt;
+    if (!id) {
+      error = "\"" + path + "\" is not PATH/ID";
+      return false;
+    }
+    BaseList2D* const node = FindNode(document, need.substr(start, slash - start), engine, error);
+    if (!node) return false;
+    GeData value;
+    if (node->GetParameter(DescID(*id), value) && IsOn(value)) return true;
+    start = comma + 1;
+  }
+  error = need.substr(std::min(end + 1, need.size()));
+  return false;
+}
+
 std::string DumpNode(BaseList2D& node) {
   std::string text = node.GetName().ToUtf8() + " (type " + std::to_string(node.GetType()) + ")\n";
   BaseContainer const& parameters = *node.GetDataInstance();

@@ -105,16 +105,15 @@ ErrorView::ErrorView(ErrorWindow& messages)
           [this](bool on) { mMessages.setDisplayMode(on ? NO_WARNINGS : ALL); });
   foot->addWidget(mOnlyErrors);
   foot->addStretch();
-  auto* const clear = new QPushButton("Clear");
-  connect(clear, &QPushButton::clicked, this, [this] {
-    mMessages.clear();
-    hide();
-  });
-  foot->addWidget(clear);
   auto* const close = new QPushButton("Close");
-  connect(close, &QPushButton::clicked, this, [this] { hide(); });
+  connect(close, &QPushButton::clicked, this, [this] { this->close(); });
   foot->addWidget(close);
-  resize(520, 300);
+}
+
+// Who closes the window has read what is in it.
+void ErrorView::closeEvent(QCloseEvent* event) {
+  mMessages.clear();
+  QWidget::closeEvent(event);
 }
 
 void ErrorView::refresh() {
@@ -140,6 +139,10 @@ void ErrorView::refresh() {
     former->deleteLater();
   }
   mList->setWidget(content);
+  if (isVisible()) return;
+  constexpr int WIDTH = 520, LARGEST_HEIGHT = 300;
+  int const foot = layout()->itemAt(1)->sizeHint().height();
+  resize(WIDTH, std::min(content->heightForWidth(WIDTH) + foot, LARGEST_HEIGHT));
 }
 
 }

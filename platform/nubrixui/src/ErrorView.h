@@ -16,6 +16,8 @@ class ErrorView : public QWidget {
   void refresh();
 
  private:
+  void closeEvent(QCloseEvent*) override;
+
   ErrorWindow& mMessages;
   QScrollArea* mList;
   QCheckBox* mOnlyErrors;

@@ -262,7 +262,7 @@ TEST_F(RenderTest, ARangeBecomesNumberedFilesAndASavedPictureThatIsLostIsAFailur
   settings.SetInt32(5016, 0);
   settings.SetTime(5017, BaseTime(2, 25));
   settings.SetTime(5018, BaseTime(6, 25));
-  settings.SetFloat(5020, 25);
+  document->SetFps(25);  // which counts as long as the settings name no other
   settings.SetInt32(5081, 2);
   settings.SetBool(5076, true);
   settings.SetFilename(5041, (folder + "/film.png").c_str());

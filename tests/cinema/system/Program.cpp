@@ -126,6 +126,8 @@ TEST_F(Program, TellsByItsExitCodeWhatFailed) {
       {"--open broken.c4d", 3, "broken.c4d: The document is damaged"},
       {"--open cube.json --set object/Ball/906=1", 3, "object/Ball"},
       {"--open cube.json --set render/5009=tall", 3, "tall"},
+      {"--open cube.json --need render/5076,render/5041=Unsaved", 1, "Unsaved"},
+      {"--open cube.json --need render/5076,render/5008=Unsaved", 0, ""},
       {"--render out.png", 4, "nothing to render"},
       {"--open cube.json --render /proc/out.png", 4, "/proc/out.png cannot be written"},
       {"--open cube.json --render out.xyz", 4, ".jpg, .tif"},

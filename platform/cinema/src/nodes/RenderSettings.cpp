@@ -2,6 +2,7 @@
 #include <set>
 #include <string>
 
+#include "cinema/BaseDocument.h"
 #include "cinema/Description.h"
 #include "cinema/PanelKeys.h"
 #include "cinema/Registration.h"
@@ -10,14 +11,14 @@
 #include "cinema/src/render/ImageFile.h"
 
 namespace {
-constexpr Int32 formatId = 5033, passesFormatId = 5203;
+constexpr Int32 formatId = 5033, passesFormatId = 5203, frameRateId = 5020;
 constexpr Parameter renderParameters[] = {
     Table::I(5008, 1280, "Width").In("px"),
     Table::I(5009, 720, "Height").In("px"),
     Table::I(5016, 1, "Frame Range", "Manual|Current Frame"),
     Table::P(5017, Parameter::Time, "From"),
     Table::P(5018, Parameter::Time, "To"),
-    Table::R(5020, 30, "Frame Rate"),
+    Table::R(frameRateId, 30, "Frame Rate").Absent(),  // then that of the document
     Table::I(5081, 1, "Frame Step"),
     Table::B(5021, false, "Render Only Selected Objects"),
     Table::B(5036, false, "Alpha Channel"),
@@ -80,6 +81,14 @@ class RenderSettingsData : public NodeData {
     if (BaseContainer* const entry = description->GetParameterI(DescID(RDATA_RENDERENGINE)))
       OfferRenderers(*entry, *static_cast<RenderData*>(node));
     flags |= DESCFLAGS_DESC::Loaded;
+    return true;
+  }
+  Bool GetDParameter(GeListNode* node, DescID const& id, GeData& value, DESCFLAGS_GET& flags) override {
+    BaseDocument const* const document = node->GetDocument();
+    bool const isStored = static_cast<RenderData*>(node)->GetDataInstance()->GetType(frameRateId) != DataType::None;
+    if (id[0].id != frameRateId || isStored || !document) return NodeData::GetDParameter(node, id, value, flags);
+    value = Float(document->GetFps());
+    flags |= DESCFLAGS_GET::Got;
     return true;
   }
 };

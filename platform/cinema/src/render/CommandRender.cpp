@@ -1,5 +1,7 @@
 #include "cinema/src/render/CommandRender.h"
 
+#include <algorithm>
+
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseLink.h"
 #include "cinema/Console.h"
@@ -18,7 +20,9 @@ String GetShownName(Filename document) {
   return document.IsSet() ? document.GetString() : String("Untitled");
 }
 
-constexpr Int32 SaveImage = 5076, ImageFile = 5041;  // of the render settings
+// Of the render settings.
+constexpr Int32 FirstTime = 5017, LastTime = 5018, FrameRate = 5020, FrameStep = 5081, SaveImage = 5076,
+                ImageFile = 5041;
 }
 
 CommandRender& CommandRender::Get() {
@@ -83,6 +87,7 @@ void CommandRender::Main() {
   RenderData const* renderData = mDocument->GetActiveRenderData();
   BaseContainer settings = renderData ? renderData->GetData() : BaseContainer();
   mOutput.Apply(settings);
+  RenderRun::CompleteTimes(settings, *mDocument);
   AutoAlloc<MultipassBitmap> bitmap(settings.GetInt32(5008), settings.GetInt32(5009), ColourMode::RgbaFloat);
   const Int32 result = bitmap ? RenderIntoViewer(*bitmap, settings) : RenderResult::Failed;
   if (result == RenderResult::Failed) GePrint("Rendering to the picture viewer failed");
@@ -93,10 +98,13 @@ void CommandRender::Main() {
 
 Int32 CommandRender::RenderIntoViewer(BaseBitmap& bitmap, BaseContainer const& settings) {
   PictureViewer& viewer = *CreatePictureViewer(-2);
-  const Float rate = settings.GetFloat(5020, 30);
+  const Float rate = settings.GetFloat(FrameRate);
+  const BaseTime firstTime = settings.GetTime(FirstTime);
+  const Int32 step = std::max(1, settings.GetInt32(FrameStep, 1)), first = firstTime.GetFrame(rate),
+              last = settings.GetTime(LastTime).GetFrame(rate);
   const String name = GetShownName(mDocument->GetDocumentName());
-  BaseList2D* rendering = viewer.OpenRendering(name, rate, settings.GetTime(5017).GetFrame(rate),
-                                               settings.GetTime(5018).GetFrame(rate), settings);
+  BaseList2D* rendering =
+      viewer.OpenRendering(name, rate, first / step, first / step + (last - first) / step, settings);
   const Int32 start = GeGetTimer();
   bitmap.SetData(PictureLabel::StartTime, start);
   auto const beginPicture = [&](BaseTime const& time) {
@@ -110,8 +118,7 @@ Int32 CommandRender::RenderIntoViewer(BaseBitmap& bitmap, BaseContainer const& s
   };
 
   // The first picture is there before the renderer starts; further frames get their own.
-  BaseTime shown = mDocument->GetTime();
-  BaseList2D* picture = beginPicture(shown);
+  BaseList2D* picture = beginPicture(firstTime);
   viewer.Open();
   RenderRequest request;
   request.document = mDocument;

@@ -8,13 +8,21 @@
 #include "cinema/BaseList2D.h"
 #include "cinema/Filename.h"
 
+// A render, or pictures that somebody shows together.
+class RenderingNode final : public BaseList2D {
+ public:
+  Int32 pictureCount = 1;  // that it will have when it is done
+};
+
 // One picture of a rendering: the renderer's own bitmap while it is being rendered, afterwards a copy.
 class PictureNode final : public BaseList2D {
  public:
+  RenderingNode const& GetRendering() const { return *static_cast<RenderingNode const*>(GetUp()); }
   void Show(BaseBitmap* bitmap) { mLive = bitmap; }
   void Keep();  // from now on the caller may free its bitmap
   BaseBitmap* Get() const { return mKept ? mKept.get() : mLive; }
   Bool IsKept() const { return mKept != nullptr; }
+  Int32 frame = 0;
   Bool isSaved = false;  // in a file of the user's
   Filename savedAs;      // the one that the user named last
 
@@ -24,6 +32,7 @@ class PictureNode final : public BaseList2D {
 };
 
 std::vector<BaseList2D*> ListPictures();    // of the picture viewer, oldest first
+Int32 CountRequests();                      // renders that have begun, and pictures that the user wanted to see
 Bool HasPicture(BaseBitmap const& bitmap);  // something was painted, even if only a part
 // Finished ones that nobody would like to render again: they, or their film, took more than a minute and are in no
 // file.

@@ -146,6 +146,7 @@ void RenderRun::CompleteSettings(BaseContainer& settings, BaseBitmap const& bitm
 }
 
 void RenderRun::CompleteTimes(BaseContainer& settings, BaseDocument& document) {
+  if (settings.GetType(FrameRate) == DataType::None) settings.SetFloat(FrameRate, document.GetFps());
   const Int32 range = document.GetDataInstance()->GetInt32(FrameRange, settings.GetInt32(FrameRange, 1));
   if (range != CurrentFrameOnly) return;
   settings.SetTime(FirstTime, document.GetTime());

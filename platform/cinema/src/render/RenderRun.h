@@ -34,7 +34,8 @@ struct RenderRequest {
 class RenderRun final : public C4DThread {
  public:
   static Int32 Run(RenderRequest request);  // a RenderResult
-  // The settings as they hold for one render: size of the picture, and one time when only one frame is rendered.
+  // The settings as they hold for one render: size of the picture, frame rate, and one time when only one frame is
+  // rendered.
   static void CompleteSettings(BaseContainer& settings, BaseBitmap const& bitmap, BaseDocument& document);
   static void CompleteTimes(BaseContainer& settings, BaseDocument& document);
   // What the newest one is doing, previews aside; empty: nothing renders.

@@ -180,11 +180,21 @@ class Window : public QWidget {
 
   struct Frame {
     BaseLink node;
-    Int32 change = -1;  // of the picture that its thumbnail shows
+    Int32 change = -1;    // of the picture that its thumbnail shows
+    bool isDone = false;  // likewise
   };
+
+  // A film's pictures differ in their numbers, single ones in their names.
+  static QString GetLabel(PictureNode const& picture, std::size_t place) {
+    String const ofRendering = picture.GetRendering().GetName();
+    String const name = ofRendering.IsEmpty() ? picture.GetName() : ofRendering;
+    QString const text = name.IsEmpty() ? QString("Picture %1").arg(place + 1) : ToQt(name);
+    return picture.GetRendering().pictureCount > 1 ? text + QString("\nFrame %1").arg(picture.frame) : text;
+  }
 
   void Follow() {
     auto const hold = HoldPictures();
+    if (Int32 const requests = CountRequests(); requests != std::exchange(mRequests, requests)) mFollows = true;
     std::vector<BaseList2D*> const frames = ListPictures();
     // Only what is new is read: the others may lie on disk.
     std::size_t known = 0;
@@ -198,18 +208,21 @@ class Window : public QWidget {
       mFrames.resize(known);
       for (std::size_t i = known; i < frames.size(); ++i) {
         mFrames.emplace_back().node.SetLink(frames[i]);
-        String const name = frames[i]->GetName();
-        new QListWidgetItem(ToQt(name.IsEmpty() ? String("Picture ") + IntToString(Int32(i + 1)) : name), mHistory);
+        new QListWidgetItem(GetLabel(static_cast<PictureNode const&>(*frames[i]), i), mHistory);
       }
       mHistory->setCurrentRow(chosen);
     }
     bool const isRendering = CheckIsRunning(ToPictureViewer);
     for (std::size_t i = 0; i < mFrames.size(); ++i) {
-      BaseBitmap const* const picture = GetPicture(static_cast<BaseList2D*>(mFrames[i].node.ForceGetLink()));
+      auto const* const node = static_cast<PictureNode*>(mFrames[i].node.ForceGetLink());
+      BaseBitmap const* const picture = node ? node->Get() : nullptr;
+      bool const isDone = node && node->IsKept();
       bool const isShown = int(i) == mHistory->currentRow();
       bool const isLive = isShown && (isRendering || mWasRendering || !isSame);
-      if (!picture || (picture->GetChangeCount() == mFrames[i].change && !isLive)) continue;
+      bool const isKnown = picture && picture->GetChangeCount() == mFrames[i].change && isDone == mFrames[i].isDone;
+      if (!picture || (isKnown && !isLive)) continue;
       mFrames[i].change = picture->GetChangeCount();
+      mFrames[i].isDone = isDone;
       QImage const image = ToScreen(*picture);
       mHistory->item(int(i))->setIcon(QPixmap::fromImage(
           image.scaled(mHistory->iconSize() * devicePixelRatioF(), Qt::KeepAspectRatio, Qt::SmoothTransformation)));
@@ -242,6 +255,12 @@ class Window : public QWidget {
                        .arg(picture->GetWidth())
                        .arg(picture->GetHeight())
                        .arg(std::lround(mCanvas->GetZoom() * 100));
+    auto const& node = *static_cast<PictureNode const*>(GetShownNode());
+    if (Int32 const count = node.GetRendering().pictureCount; count > 1) {
+      Int32 place = 1;
+      for (GeListNode const* former = node.GetPred(); former; former = former->GetPred()) ++place;
+      text += QString("   Frame %1, picture %2 of %3").arg(node.frame).arg(place).arg(count);
+    }
     GeData const seconds = picture->GetData(PictureLabel::Seconds);
     String const told = picture->GetData(PictureLabel::ProgressText).GetString();
     if (!told.IsEmpty())
@@ -250,8 +269,7 @@ class Window : public QWidget {
       text += "   Rendering…";
     else if (seconds.GetType() != DataType::None)
       text += QString("   %1 s").arg(seconds.GetInt32());
-    Filename const& saved = static_cast<PictureNode const*>(GetShownNode())->savedAs;
-    if (saved.IsSet()) text += "   Saved as " + ToQt(saved.GetFile().GetString());
+    if (node.savedAs.IsSet()) text += "   Saved as " + ToQt(node.savedAs.GetFile().GetString());
     mState->setText(text);
   }
 
@@ -262,6 +280,7 @@ class Window : public QWidget {
   QPushButton* mOffer;
   Int32 mOffered = 0;  // a command
   std::vector<Frame> mFrames;
+  Int32 mRequests = 0;   // that were followed
   bool mFollows = true;  // the newest
   bool mWasRendering = false;
   HostTimer mTimer;
