@@ -226,8 +226,8 @@ EntityHolder<IMaterialHandle> MaterialPool::createMaterialGroup(ManualRayObject 
 }
 DisplacementMaterialData MaterialPool::createDisplacementForMaterialGroup(
     GeometryMaterialAssignmentsConverter const& assignments, int groupIndex, BaseThread* thread,
-    BaseObject const* object) const {
-  return mParts->groups.createDisplacementForMaterialGroup(assignments, groupIndex, thread, object);
+    BaseObject const* topObject) const {
+  return mParts->groups.createDisplacementForMaterialGroup(assignments, groupIndex, thread, topObject);
 }
 void MaterialPool::clearMaterialGroupCache() { mParts->groups.clearMaterialGroupCache(); }
 EntityHolder<IMap> MaterialPool::getShader(BaseShader* shader, BaseThread* thread, Flags<ShaderFlag> flags,

@@ -83,7 +83,7 @@ class MaterialPool : public Noncopyable {
                                                     int groupIndex, BaseThread* thread, Flags<MaterialFlag> flags);
   DisplacementMaterialData createDisplacementForMaterialGroup(GeometryMaterialAssignmentsConverter const& assignments,
                                                               int groupIndex, BaseThread* thread,
-                                                              BaseObject const* object) const;
+                                                              BaseObject const* topObject) const;
   void clearMaterialGroupCache();
 
   // Environment, volumes, lights

@@ -99,7 +99,7 @@ void addObjectInstance(InstanceSources const& sources, IGeometryGroup& group, Ma
                        RayObject const* source, ObjectPool::Assignments const& ofSource) {
   // What the renderer's own tag says of the object's visibility counts for its materials.
   RayObject& ray = *object.getRayObject();
-  BaseTag* const compositing = CompositingTag::GetCompositing(ray.link);
+  BaseTag* const compositing = object.getCompositingTag();
   if (auto const* own = CompositingTag::compositingTagCast(compositing)) own->OverrideVisibility(ray);
 
   bool const wearsTheSame = !source || (source->textureCount && source->textureLink == ray.textureLink);
@@ -108,7 +108,7 @@ void addObjectInstance(InstanceSources const& sources, IGeometryGroup& group, Ma
   ObjectPool::Assignments const& assignments = wearsTheSame ? ofSource : own;
 
   IInstance* const instance =
-      group.addInstance(ObjectPool::GetInstanceMatrix(&ray), OpaqueHandle(ObjectPool::getRealObject(ray)));
+      group.addInstance(ObjectPool::GetInstanceMatrix(&ray), OpaqueHandle(object.getTopObject()));
   object.setInstance(instance, &group);
   MaterialPool& materials = *sources.materials;
   SharedPtr<InstanceData> const properties =

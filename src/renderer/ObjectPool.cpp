@@ -108,8 +108,8 @@ void ObjectPool::prepareObjectsAndGeometryGroups(RenderFrameData& frameData, Exc
     TemporaryObjectProperties& entry = mTemporaryProperties[handle];
     entry.object = object;
     if (ray->instance || lightShapes.contains(ray->link)) continue;
-    BaseObject* const realObject = getRealObject(*ray);  // a long way up in deep hierarchies
-    if (!realObject || !isWanted(*realObject, excluded)) continue;
+    BaseObject* const topObject = object->getTopObject();  // a long way up in deep hierarchies
+    if (!topObject || !isWanted(*topObject, excluded)) continue;
     entry.group = scene.createGeometryGroup();
   }
 }

@@ -11,7 +11,6 @@
 #include "renderer/ObjectPool.h"
 #include "renderer/RenderSession.h"
 #include "renderer/utils/C4DSky.h"
-#include "tags/CompositingTag.h"
 
 using namespace Kestal::Nubrix;
 using Kestal::ExcludedNodes;
@@ -142,8 +141,7 @@ ExcludedNodes ObjectPool::getListedNodes(ManualRayLight const& light) {
 void ObjectPool::addLightInstance(IGeometryGroup& group, ManualRayLight const& light) {
   NubrixLight const* const node = getLightNode(light);
   IInstance& instance = *group.addInstance(getLightTransform(light), OpaqueHandle(light.getTopObject()));
-  InstanceData::constructAsProperties(instance, *light.getLight(),
-                                      CompositingTag::GetCompositing(light.getLight()->link));
+  InstanceData::constructAsProperties(instance, *light.getLight(), light.getCompositingTag());
   light.setNubrixInstance(&instance);
   instance.addMaterial(node ? mMaterialPool->getNubrixLightMaterial(light, *light.getLightObject())
                             : mMaterialPool->getCinemaLightMaterial(light.getLight(), light.getLight()->link));
@@ -152,6 +150,7 @@ void ObjectPool::addLightInstance(IGeometryGroup& group, ManualRayLight const& l
 void ObjectPool::addShaderLight(ManualRayLight const& light) {
   Kestal::AutoPtr<ILightShader> shader = LightShaderFactory::createC4DLightShader(*mMaterialPool, *light.getLight());
   if (!shader) return;
+  shader->setSource(OpaqueHandle(light.getTopObject()));
   light.setNubrixShader(shader.get());
   mSession->core->getScene().addLightShader(std::move(shader));
 }

@@ -4,7 +4,6 @@
 
 #include "cinema/NodeTypes.h"
 #include "renderer/utils/ObjectVisibility.h"
-#include "renderer/utils/RayObjectHelpers.h"
 #include "utils/InstanceWrapper.h"
 
 namespace Kestal::Nubrix {
@@ -16,10 +15,16 @@ Hash mix(Hash hash, uint64_t number) { return HashBuilder{hash}.add(number).valu
 }
 
 void RayObjectHasher::assignHashes(RenderFrameData& frameData, BaseDocument& document) {
-  int handle = 0;
+  int nextObject = 0, nextLight = 0;
   walk(document, [&](BaseObject& object, Step const& step) {
-    ManualRayObject* const stored = frameData.getObjects().find({handle++});
+    if (RenderFrameData::canHaveRayLight(&object)) {
+      ManualRayLight* const light = frameData.getLights().find({nextLight++});
+      if (light && step.path && light->getLight()->link == &object) light->setRenderInstance(*step.path);
+      return;
+    }
+    ManualRayObject* const stored = frameData.getObjects().find({nextObject++});
     if (!stored) return;
+    if (step.path && stored->getRayObject()) stored->setRenderInstance(*step.path);
     bool const isKnown = stored->getRayObject() && stored->getRayObject()->link == &object;
     stored->setHash(mix(step.hash, (isKnown ? stored->getUuid() : C4DNodeUuid(&object, &mPositions)).getHash()));
   });
@@ -27,6 +32,7 @@ void RayObjectHasher::assignHashes(RenderFrameData& frameData, BaseDocument& doc
 
 void RayObjectHasher::forEachObject(BaseDocument& document, Visitor const& visitor) {
   walk(document, [&](BaseObject& object, Step const& step) {
+    if (RenderFrameData::canHaveRayLight(&object)) return;
     visitor(mix(step.hash, C4DNodeUuid(&object, &mPositions).getHash()), object, step.toWorld);
   });
 }
@@ -41,14 +47,15 @@ void RayObjectHasher::walk(BaseDocument& document, Found const& found) {
   }
 }
 
-void RayObjectHasher::visit(bool instancePass, BaseObject* object, int parentMode, Step const& step) {
-  if (isLeftOut(*object)) return;
+void RayObjectHasher::visit(bool instancePass, BaseObject* object, int parentMode, Step step) {
+  step.hasLightsOnly |= isLeftOut(*object);
   int const mode = ObjectVisibility::resolveRenderMode(*object, parentMode);
   mPath.push_back(object);
 
   // The first pass finds what stands in the document itself, the second what instances show.
-  if (instancePass == step.isInstance && RenderFrameData::canHaveRayObject(object) &&
-      ObjectVisibility::isVisibleAndRenderable(*object, mode, mDocument))
+  bool const isWanted =
+      RenderFrameData::canHaveRayLight(object) || (!step.hasLightsOnly && RenderFrameData::canHaveRayObject(object));
+  if (instancePass == bool(step.path) && isWanted && ObjectVisibility::isVisibleAndRenderable(*object, mode, mDocument))
     mFound(*object, step);
 
   for (BaseObject* child = object->GetDown(); child; child = child->GetNext()) visit(instancePass, child, mode, step);
@@ -68,9 +75,10 @@ void RayObjectHasher::followInstances(BaseObject& instanceObject, int mode, Step
 
   Hash const hash = mix(step.hash, C4DNodeUuid(&instanceObject, &mPositions).getHash());
   Matrix const fromLinked = ~linked->GetMg();
+  InstanceChain const path{step.path, &instanceObject, linked};
   for (C4DInstanceData const& element : iterateInstances(&instanceObject)) {
-    Matrix const place = step.isInstance ? step.toWorld * element.matrix : element.matrix;
-    visit(true, linked, mode, {mix(hash, element.index), place * fromLinked, true});
+    Matrix const place = step.path ? step.toWorld * element.matrix : element.matrix;
+    visit(true, linked, mode, {mix(hash, element.index), place * fromLinked, &path, step.hasLightsOnly});
   }
 }
 

@@ -2,11 +2,12 @@
 
 #include "foundation/Function.h"
 #include "renderer/RenderFrameData.h"
+#include "renderer/utils/RayObjectHelpers.h"
 
 namespace Kestal::Nubrix {
 
-// Gives every ray object a hash that stays the same from frame to frame and in copies of the document, by repeating the
-// host's own walk. For one state of a document.
+// Gives every ray object a hash that stays the same from frame to frame and in copies of the document, and tells
+// objects and lights which instance shows them, by repeating the host's own walk. For one state of a document.
 class RayObjectHasher {
  public:
   void assignHashes(RenderFrameData&, BaseDocument&);
@@ -22,11 +23,12 @@ class RayObjectHasher {
   struct Step {
     Hash hash = HashBuilder().value;
     Matrix toWorld;
-    bool isInstance = false;
+    InstanceChain const* path = nullptr;
+    bool hasLightsOnly = false;
   };
-  using Found = Function<void(BaseObject&, Step const&)>;
+  using Found = Function<void(BaseObject&, Step const&)>;  // lights, too
   void walk(BaseDocument&, Found const&);
-  void visit(bool instancePass, BaseObject*, int parentMode, Step const&);
+  void visit(bool instancePass, BaseObject*, int parentMode, Step);
   void followInstances(BaseObject& instanceObject, int mode, Step const&);
 
   Stack<BaseObject*> mPath;  // objects being visited, against circles of instances

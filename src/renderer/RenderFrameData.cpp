@@ -227,9 +227,6 @@ RayLight* RenderFrameData::setRayLightTransform(RayLightHandle handle, Matrix co
   light->inverse = ~matrix;
   return light;
 }
-void RenderFrameData::setRayLightInstance(RayLightHandle handle, BaseObject* instance) {
-  mLights.get(handle).setRenderInstance(instance);
-}
 void RenderFrameData::setRayLightLink(RayLightHandle handle, BaseObject* link) {
   mLights.get(handle).getLight()->link = link;
 }

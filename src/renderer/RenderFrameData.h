@@ -156,7 +156,6 @@ class RenderFrameData : public Noncopyable {
   ManualRayLight& getRayLight(RayLightHandle handle) const { return mLights.get(handle); }
   bool hasRayLight(RayLightHandle handle) const { return mLights.find(handle); }
   RayLight* setRayLightTransform(RayLightHandle, Matrix const&);
-  void setRayLightInstance(RayLightHandle, BaseObject*);
   void setRayLightLink(RayLightHandle, BaseObject*);
   static bool canHaveRayLight(BaseObject*);
 

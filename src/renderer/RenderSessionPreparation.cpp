@@ -418,13 +418,12 @@ void RenderSession::setMask(int type, uint32_t value, Stack<BaseObject*> const* 
       break;
     }
     case BufferId: {
-      auto add = [&](BaseObject* object) {
-        if (object && hasId(CompositingTag::GetCompositing(object), value))
-          mask.insert(OpaqueHandle(getTopGenerator(object)));
+      auto const add = [&](auto const& shown) {
+        if (hasId(shown.getCompositingTag(), value)) mask.insert(OpaqueHandle(shown.getTopObject()));
       };
       for (auto const& [handle, object] : frameData.getObjects())
-        if (RayObject const* ray = object.getRayObject()) add(ray->link);
-      for (auto const& [handle, light] : frameData.getLights()) add(light.getLightObject());
+        if (object.getRayObject()) add(object);
+      for (auto const& [handle, light] : frameData.getLights()) add(light);
       mask.inclusive = true;
       break;
     }

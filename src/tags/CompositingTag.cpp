@@ -86,13 +86,13 @@ Bool CompositingTag::SetDParameter(GeListNode* node, DescID const& id, GeData co
 
 // --- what tags say about objects
 
-BaseTag* CompositingTag::GetCompositing(BaseObject* object) {
+BaseTag* CompositingTag::GetCompositing(BaseObject* object, Kestal::Nubrix::InstanceChain const* path) {
   // Rendered hair is a stand-in: its object has the tags.
   if (BaseObject* const hair = object ? Hair::getHair(*object) : nullptr) object = hair;
-  for (; object; object = Kestal::Nubrix::getAbove(*object))
-    for (Int32 const type : {PLUGIN_ID, NodeType::CompositingTag})
-      if (BaseTag* const tag = object->GetTag(type)) return tag;
-  return nullptr;
+  return Kestal::Nubrix::findUpwards(object, path, [](BaseObject& above) {
+    BaseTag* const own = above.GetTag(PLUGIN_ID);
+    return own ? own : above.GetTag(NodeType::CompositingTag);
+  });
 }
 
 MaterialRayVisibility CompositingTag::getVisibility(BaseTag const* tag, CastShadowsHandling shadows) {

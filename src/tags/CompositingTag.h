@@ -9,6 +9,10 @@
 #include "plugin/BasePlugin.h"
 #include "plugin/PluginIds.h"
 
+namespace Kestal::Nubrix {
+struct InstanceChain;
+}
+
 // The tag that says which rays see an object, and gives it the buffer ids that masks ask for. The host's own tag, type
 // 5637, does the same where there is none of the renderer's.
 class CompositingTag : public NubrixNodePlugin<CompositingTag, TagData, Kestal::Nubrix::TagType::Compositing> {
@@ -20,8 +24,9 @@ class CompositingTag : public NubrixNodePlugin<CompositingTag, TagData, Kestal::
   Bool SetDParameter(GeListNode*, DescID const&, GeData const&, DESCFLAGS_SET&) override;
   Bool AddToExecution(BaseTag*, PriorityList*) override { return true; }  // it has nothing to do
 
-  // The tag of either kind on the object or the nearest one above it, out of caches too; or null.
-  static BaseTag* GetCompositing(BaseObject*);
+  // The tag of either kind on the object or the nearest one above it, out of caches too; or null. A path: as instances
+  // show it.
+  static BaseTag* GetCompositing(BaseObject*, Kestal::Nubrix::InstanceChain const* = nullptr);
   // Null: a tag of the host, or one of the renderer's that no plug-in knows.
   static CompositingTag const* compositingTagCast(BaseTag const* tag) {
     return tag && tag->IsInstanceOf(PLUGIN_ID) ? tag->GetNodeData<CompositingTag>() : nullptr;

@@ -27,7 +27,6 @@ C4DShaderBase::C4DShaderBase(RayLight const& light)
   ::Vector const& colour = light.shadow.colour;
   mShadowFactor = {
       {density * (1 - float(colour.x)), density * (1 - float(colour.y)), density * (1 - float(colour.z)), density}};
-  setSource(OpaqueHandle(light.link));  // for include and exclude lists
 }
 
 void C4DShaderBase::calculateBsdf(IShadeContext const& context, Dir const& towardsLight,

@@ -124,13 +124,13 @@ EntityHolder<IMaterialHandle> MaterialGroups::createMaterialGroup(ManualRayObjec
 
   // The override takes the whole object, or what has no material of its own.
   AssignedPolygonMaterials const& assignment = assignments.distinctAssignments[groupIndex];
-  Reach const reach = mOverride.getReach(ray);
+  Reach const reach = mOverride.getReach(object);
   bool const isBare = assignment.getMainMaterial() < 0;
   if (reach == Reach::Everything || isBare) {
     BaseMaterial* const replacement = mOverride.replace(nullptr, reach);
     if (!replacement) return mPool.getSpecialMaterial(SpecialMaterial::Default, visibility, flags, {});
     Displacement const kept = mOverride.getKept().has(MaterialOverrideFlag::KeepDisplacement)
-                                  ? getDisplacement(ray, assignments, groupIndex, thread)
+                                  ? getDisplacement(object, assignments, groupIndex, thread)
                                   : Displacement();
     return mPool.getMaterial(replacement, visibility, flags, kept);
   }
@@ -140,7 +140,7 @@ EntityHolder<IMaterialHandle> MaterialGroups::createMaterialGroup(ManualRayObjec
   return getMaterial({ray.textureLink, groupIndex, assignment, uint32_t(flags.getBits()), overrideBits}, visibility,
                      [&] {
                        return buildGroup(ray, assignments, groupIndex, flags, reach,
-                                         getDisplacement(ray, assignments, groupIndex, thread));
+                                         getDisplacement(object, assignments, groupIndex, thread));
                      });
 }
 

@@ -21,7 +21,7 @@ class MaterialGroups : public Noncopyable {
   EntityHolder<IMaterialHandle> createMaterialGroup(ManualRayObject const&, Assignments const&, int groupIndex,
                                                     BaseThread*, Flags<MaterialFlag>);
   DisplacementMaterialData createDisplacementForMaterialGroup(Assignments const&, int groupIndex, BaseThread*,
-                                                              BaseObject const*) const;
+                                                              BaseObject const* topObject) const;
   void clearMaterialGroupCache();  // before each build of the geometry
 
  private:
@@ -46,7 +46,7 @@ class MaterialGroups : public Noncopyable {
   template<class Build> EntityHolder<IMaterialHandle> getMaterial(Key const&, MaterialRayVisibility const&, Build);
   Group buildGroup(RayObject const&, Assignments const&, int groupIndex, Flags<MaterialFlag>, MaterialOverride::Reach,
                    Displacement const&) const;
-  Displacement getDisplacement(RayObject const&, Assignments const&, int groupIndex, BaseThread*) const;
+  Displacement getDisplacement(ManualRayObject const&, Assignments const&, int groupIndex, BaseThread*) const;
 
   MaterialPool& mPool;
   MaterialSlots const& mSlots;

@@ -3,6 +3,7 @@
 #include "renderer/MaterialPool.h"
 #include "renderer/materials/MaterialGroups.h"
 #include "renderer/materials/MaterialLayers.h"
+#include "renderer/utils/EnhancedRayObject.h"
 #include "tintora/ColorMathMap.h"
 
 namespace Kestal::Nubrix {
@@ -69,16 +70,16 @@ DisplacementMaterialData combineLayers(MaterialPool& pool, Stack<DisplacementLay
 }
 
 // Empty when no material displaces anything: there is nothing to replace.
-MaterialGroups::Displacement MaterialGroups::getDisplacement(RayObject const& ray, Assignments const& assignments,
-                                                             int groupIndex, BaseThread* thread) const {
+MaterialGroups::Displacement MaterialGroups::getDisplacement(ManualRayObject const& object,
+                                                             Assignments const& assignments, int groupIndex,
+                                                             BaseThread* thread) const {
   if (!mSlots.hasDisplacements()) return {};
-  return createDisplacementForMaterialGroup(assignments, groupIndex, thread,
-                                            ray.instance ? ray.instance->instanceObject : ray.link);
+  return createDisplacementForMaterialGroup(assignments, groupIndex, thread, object.getTopObject());
 }
 
 DisplacementMaterialData MaterialGroups::createDisplacementForMaterialGroup(Assignments const& assignments,
                                                                             int groupIndex, BaseThread* thread,
-                                                                            BaseObject const* object) const {
+                                                                            BaseObject const* topObject) const {
   AssignedPolygonMaterials const& assignment = assignments.distinctAssignments[groupIndex];
   auto const& front = assignment.front;
   int const count = std::min(assignments.texData.size(), 256);
@@ -86,7 +87,7 @@ DisplacementMaterialData MaterialGroups::createDisplacementForMaterialGroup(Assi
   // The override brings its own displacement, also where a material is kept, unless the objects keep theirs.
   using Reach = MaterialOverride::Reach;
   bool const isKept = mOverride.getKept().has(MaterialOverrideFlag::KeepDisplacement);
-  Reach const reach = isKept ? Reach::Nothing : mOverride.getReach(object);
+  Reach const reach = isKept ? Reach::Nothing : mOverride.getReach(topObject);
   if (reach == Reach::Everything || front == decltype(assignment.front)())
     return mPool.getDisplacement(mOverride.replace(nullptr, reach), thread);
 

@@ -29,15 +29,15 @@ uint64_t hashNodes(ExcludedNodes const& excluded) {
 
 // --- the rule ---
 
-MaterialOverride::Reach MaterialOverride::State::getReach(BaseObject const* object) const {
+MaterialOverride::Reach MaterialOverride::State::getReach(BaseObject const* topObject) const {
   if (!material) return Reach::Nothing;
-  if (!nodes.contains(object)) return Reach::ByMaterial;
+  if (!nodes.contains(topObject)) return Reach::ByMaterial;
   return nodes.inclusive ? Reach::Everything : Reach::Nothing;
 }
 
-MaterialOverride::Reach MaterialOverride::State::getReach(RayObject const& ray) const {
-  if (ray.type == RayObjectType::Sky) return Reach::Nothing;
-  return getReach(ray.instance ? ray.instance->instanceObject : ray.link);
+MaterialOverride::Reach MaterialOverride::State::getReach(ManualRayObject const& object) const {
+  if (!material || object.getRayObject()->type == RayObjectType::Sky) return Reach::Nothing;
+  return getReach(object.getTopObject());
 }
 
 BaseMaterial* MaterialOverride::State::replace(BaseMaterial* own, Reach reach) const {
@@ -84,7 +84,7 @@ void MaterialOverride::notifyChanges(RenderFrameData& frameData, bool isEdited) 
   for (auto const& [handle, object] : frameData.getObjects()) {
     RayObject const* ray = object.getRayObject();
     if (!ray) continue;
-    Reach const reach = mState.getReach(*ray), formerReach = before.getReach(*ray);
+    Reach const reach = mState.getReach(object), formerReach = before.getReach(object);
     auto isChanged = [&](BaseMaterial* own) {
       BaseMaterial* const shown = mState.replace(own, reach);
       BaseMaterial* const formerlyShown = before.replace(own, formerReach);

@@ -29,8 +29,8 @@ class MaterialOverride {
 
   BaseMaterial* getMaterial() const { return mState.material; }
   Flags<MaterialOverrideFlag> getKept() const { return mState.kept; }
-  Reach getReach(RayObject const& ray) const { return mState.getReach(ray); }
-  Reach getReach(BaseObject const* object) const { return mState.getReach(object); }
+  Reach getReach(ManualRayObject const& object) const { return mState.getReach(object); }
+  Reach getReach(BaseObject const* topObject) const { return mState.getReach(topObject); }
   // What stands in the material's place on an object of that reach, or the material itself. Null: a bare surface.
   BaseMaterial* replace(BaseMaterial* material, Reach reach) const { return mState.replace(material, reach); }
   // Its own kind protects the material, whatever `replace` says: lights, glass, what the renderer cannot translate.
@@ -43,8 +43,8 @@ class MaterialOverride {
     ExcludedNodes nodes;
     uint64_t nodesHash = 0;  // while interactive
 
-    Reach getReach(RayObject const&) const;
-    Reach getReach(BaseObject const*) const;
+    Reach getReach(ManualRayObject const&) const;
+    Reach getReach(BaseObject const* topObject) const;
     BaseMaterial* replace(BaseMaterial*, Reach) const;
   };
 

@@ -51,6 +51,12 @@ void C4DSky::reset() {
   mEnvironmentObjects = {};
 }
 
+Stack<BaseObject*> C4DSky::getSkyObjects() const {
+  Stack<BaseObject*> skies;
+  for (auto const& [sky, data] : mNubrixSkies) skies.push_back(sky);
+  return skies;
+}
+
 void C4DSky::materialDeleted(BaseMaterial const& material) {
   constexpr uint32_t NEVER = ~0u;
   auto const isShownBy = [&material](VirtualTexData const& texture) {

@@ -24,6 +24,7 @@ class C4DSky : public Noncopyable {
   bool getEnvironmentFlag() const { return mEnvironmentFlag; }
   bool isCoreSun(BaseObject* sun) const { return mSuns.contains(sun); }
   StaticArray<BaseObject*, 4> const& getSources() const { return mSources; }  // host objects behind the channels
+  Stack<BaseObject*> getSkyObjects() const;                                   // the renderer's own
   TexData* getTexData(RayType) const;             // mapping of what the channel shows; null: none
   static thread_local TexData* mMappingOverride;  // set while an environment map evaluates its inner map
 

@@ -5,6 +5,8 @@
 #include "cinema/BaseObject.h"
 #include "lights/LightParameters.h"
 #include "plugin/PluginIds.h"
+#include "renderer/utils/RayObjectHelpers.h"
+#include "tags/CompositingTag.h"
 
 namespace Kestal::Nubrix {
 
@@ -31,10 +33,10 @@ ManualRayLight& ManualRayLight::operator=(ManualRayLight&& other) noexcept {
   mOwned = std::exchange(other.mOwned, false);
   mKind = std::exchange(other.mKind, Kind::Empty);
   mUuid = std::exchange(other.mUuid, {});
-  mInstanceUuid = std::exchange(other.mInstanceUuid, {});
-  mRenderInstance = other.mRenderInstance;
   mLightObject = std::exchange(other.mLightObject, nullptr);
   mTopObject = std::exchange(other.mTopObject, nullptr);
+  mIsInstance = other.mIsInstance;
+  mInstanceTag = other.mInstanceTag;
   mInstance = std::exchange(other.mInstance, nullptr);
   mShader = std::exchange(other.mShader, nullptr);
   mRefreshMaterial = other.mRefreshMaterial;
@@ -42,13 +44,13 @@ ManualRayLight& ManualRayLight::operator=(ManualRayLight&& other) noexcept {
 }
 
 ManualRayLight ManualRayLight::createInstanced(ManualRayLight const& source, Matrix const& matrix,
-                                               BaseObject* instanceObject) {
+                                               InstanceChain const& path) {
   if (!source.mLight || !source.mLight->link) return {};
   ManualRayLight result(source.mLight->link->GetDocument(), source.mLight->link);
   if (!result.mLight) return {};
   result.mLight->transformation = matrix;
   result.mLight->inverse = ~matrix;
-  result.setRenderInstance(instanceObject);
+  result.setRenderInstance(path);
   return result;
 }
 
@@ -66,9 +68,14 @@ void ManualRayLight::setNubrixShader(ILightShader* shader) const {
   mShader = shader;
   mInstance = nullptr;
 }
-void ManualRayLight::setRenderInstance(BaseObject* object) {
-  mRenderInstance = object;
-  mInstanceUuid = C4DNodeUuid(object);
+void ManualRayLight::setRenderInstance(InstanceChain const& path) {
+  mTopObject = getTopGenerator(path.getOutermost());
+  mIsInstance = true;
+  mInstanceTag = CompositingTag::GetCompositing(mLight->link, &path);
+}
+
+BaseTag* ManualRayLight::getCompositingTag() const {
+  return mIsInstance ? mInstanceTag : CompositingTag::GetCompositing(mLight->link);
 }
 
 void ManualRayLight::updateCacheParentsAndType() {

@@ -11,6 +11,7 @@
 #include "renderer/Hair.h"
 #include "renderer/utils/RayObjectHelpers.h"
 #include "renderer/utils/VolumeDataInterfaceHook.h"
+#include "tags/CompositingTag.h"
 #include "utils/ColorSpace.h"
 #include "utils/InstanceWrapper.h"
 
@@ -37,11 +38,12 @@ void collectTextureTags(BaseObject& object, Stack<TextureTag*>& tags) {
     if (tag->IsInstanceOf(NodeType::TextureTag)) tags.push_back(static_cast<TextureTag*>(tag));
 }
 
-void fillCompositing(RayObject& target, BaseObject& object, BaseDocument* document) {
-  BaseTag* tag = nullptr;
-  if (!Hair::isHair(object))
-    for (BaseObject* above = &object; above && !tag; above = getAbove(*above))
-      tag = above->GetTag(NodeType::CompositingTag);
+BaseTag* findHostTag(BaseObject& object, InstanceChain const* path) {
+  if (Hair::isHair(object)) return nullptr;
+  return findUpwards(&object, path, [](BaseObject& above) { return above.GetTag(NodeType::CompositingTag); });
+}
+
+void fillCompositing(RayObject& target, BaseTag* tag, BaseDocument* document) {
   BaseContainer const none;
   BaseContainer const& data = tag ? *tag->GetDataInstance() : none;
 
@@ -120,7 +122,7 @@ ManualRayObject::ManualRayObject(VolumeData& volumeData, BaseDocument* document,
   Stack<SelectionTag*> selectionTags;
   fillTexData(object, textureTags, uvwTags, selectionTags, volumeData, fallbackMaterial,
               mRayObject->textureLink->GetMg());
-  fillCompositing(*mRayObject, *object, document);
+  fillCompositing(*mRayObject, findHostTag(*object, nullptr), document);
   parseKind(*object, uvwTags, selectionTags);
 
   mUuid = C4DNodeUuid(object);
@@ -150,10 +152,11 @@ void ManualRayObject::parseKind(BaseObject& object, Stack<UVWTag*> const& uvwTag
 ManualRayObject ManualRayObject::createInstanced(VolumeData& volumeData, BaseDocument* document,
                                                  ManualRayObject const& source, int sourceHandle,
                                                  C4DInstanceData const& data, Matrix const& textureMatrix,
-                                                 BaseObject* instanceObject, BaseObject* tagObject,
+                                                 InstanceChain const& path, BaseObject* tagObject,
                                                  BaseMaterial* material, Hash seed) {
   if (!source.mRayObject) return {};
   RayObject const& from = *source.mRayObject;
+  BaseObject* const instanceObject = path.getOutermost();
 
   // Texture tags of the source itself stay in force; otherwise those of the tag object dress the instance.
   bool const hasOwnTags = from.link && from.link->GetTag(NodeType::TextureTag);
@@ -183,7 +186,7 @@ ManualRayObject ManualRayObject::createInstanced(VolumeData& volumeData, BaseDoc
       *slot = *sourceSlot;
       initTexDataTransformation(instanceObject, textureMatrix, static_cast<TextureTag*>(slot->tag), *slot);
     }
-  } else if (instanceObject) {
+  } else {
     Stack<UVWTag*> uvwTags;
     Stack<SelectionTag*> selectionTags;
     result.fillTexData(instanceObject, textureTags, uvwTags, selectionTags, volumeData, material, textureMatrix);
@@ -204,6 +207,9 @@ ManualRayObject ManualRayObject::createInstanced(VolumeData& volumeData, BaseDoc
   to.uvws = from.uvws, to.uvwCount = from.uvwCount;
   result.mGeometry = source.mGeometry;
   result.placeBounds(data.matrix);
+  result.setRenderInstance(path);
+  if (BaseTag* const tag = findHostTag(*from.link, &path); tag != findHostTag(*from.link, nullptr))
+    fillCompositing(to, tag, document);
 
   void* block = HostAlloc(sizeof(RayInstance));
   if (!block) return {};
@@ -227,6 +233,19 @@ ManualRayObject ManualRayObject::createInstanced(VolumeData& volumeData, BaseDoc
 
 // --- life ---
 
+void ManualRayObject::setRenderInstance(InstanceChain const& path) {
+  mRenderInstance = path.getOutermost();
+  mInstanceTag = CompositingTag::GetCompositing(mRayObject->link, &path);
+}
+
+BaseObject* ManualRayObject::getTopObject() const {
+  return getTopGenerator(mRenderInstance ? mRenderInstance : mRayObject->link);
+}
+
+BaseTag* ManualRayObject::getCompositingTag() const {
+  return mRenderInstance ? mInstanceTag : CompositingTag::GetCompositing(mRayObject->link);
+}
+
 // Core links and custom data belong to the place in the store, not to the host object: they never move along.
 ManualRayObject::ManualRayObject(ManualRayObject&& other) noexcept { *this = std::move(other); }
 
@@ -238,6 +257,8 @@ ManualRayObject& ManualRayObject::operator=(ManualRayObject&& other) noexcept {
   mOwned = other.mOwned;
   mUuid = other.mUuid;
   mHash = other.mHash;
+  mRenderInstance = other.mRenderInstance;
+  mInstanceTag = other.mInstanceTag;
   std::swap(mCameraMappings, other.mCameraMappings);
   return *this;
 }

@@ -15,6 +15,8 @@
 
 namespace Kestal::Nubrix {
 
+struct InstanceChain;
+
 // Buffers of a polygon ray object that the plug-in built; host memory.
 class RayObjectGeometry : public Noncopyable {
  public:
@@ -62,8 +64,8 @@ class ManualRayObject : public Noncopyable {
   ManualRayObject& operator=(ManualRayObject&&) noexcept;
   ~ManualRayObject() { freeData(); }
   static ManualRayObject createInstanced(VolumeData&, BaseDocument*, ManualRayObject const& source, int sourceHandle,
-                                         C4DInstanceData const&, Matrix const& textureMatrix,
-                                         BaseObject* instanceObject, BaseObject* tagObject, BaseMaterial*, Hash seed);
+                                         C4DInstanceData const&, Matrix const& textureMatrix, InstanceChain const&,
+                                         BaseObject* tagObject, BaseMaterial*, Hash seed);
   void freeData();
   // Points, planes and normals of parsed geometry stay where they were until `moveGeometry`: in a large mesh that takes
   // longer than all else, and only the host reads them.
@@ -83,6 +85,11 @@ class ManualRayObject : public Noncopyable {
   explicit operator bool() const { return mRayObject; }
   bool isOwned() const { return mOwned; }
   C4DNodeUuid const& getUuid() const { return mUuid; }
+  // The host names only the innermost instance, and none for the first one of an original that it does not show.
+  void setRenderInstance(InstanceChain const&);
+  // By which lists know it: the outermost instance that shows it, in a generator that one.
+  BaseObject* getTopObject() const;
+  BaseTag* getCompositingTag() const;  // of the renderer or the host; null: none
   Hash getHash() const { return mHash; }
   void setHash(Hash hash) { mHash = hash; }
   SharedPtr<RayObjectGeometry> const& getGeometry() const { return mGeometry; }
@@ -104,6 +111,8 @@ class ManualRayObject : public Noncopyable {
   SharedPtr<RayObjectGeometry> mGeometry;  // shared with the instances
   bool mOwned = false;
   C4DNodeUuid mUuid;
+  BaseObject* mRenderInstance = nullptr;  // the outermost
+  BaseTag* mInstanceTag = nullptr;        // the compositing tag that counts there
   mutable IInstance* mInstance = nullptr;
   mutable IGeometryGroup* mGroup = nullptr;
   Hash mHash = HashBuilder().value;  // this value: none assigned yet

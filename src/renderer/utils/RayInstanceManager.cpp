@@ -103,7 +103,8 @@ void RayInstanceManager::followInstance(BaseObject& instance, C4DNodeUuid const&
 
   Hash const hash = HashBuilder{step.hash}.add(id.getHash()).value;
   Matrix const outer = step.toWorld, fromLinked = ~linked->GetMg();
-  step.instance = &instance;
+  InstanceChain const path{step.path, &instance, linked};
+  step.path = &path;
   for (C4DInstanceData const& element : iterateInstances(&instance)) {
     Matrix const place = outer * element.matrix;
     step.element = element;
@@ -130,10 +131,10 @@ void RayInstanceManager::showObject(BaseObject& object, Step step) {
       step.element.matrix = place;
       step.expanded.objects.push_back(mFrameData->addRayObject(ManualRayObject::createInstanced(
           *mFrameData->videoPostStruct->vd, mCopy, mFrameData->getRayObject(source), source.index, step.element,
-          step.textureMatrix, step.instance, step.textureOwner, mFrameData->overrideMaterial, step.hash)));
+          step.textureMatrix, *step.path, step.textureOwner, mFrameData->overrideMaterial, step.hash)));
     } else if (RenderFrameData::canHaveRayLight(&object)) {
-      step.expanded.lights.push_back(mFrameData->addRayLight(
-          ManualRayLight::createInstanced(ManualRayLight(mCopy, &object), place, step.instance)));
+      step.expanded.lights.push_back(
+          mFrameData->addRayLight(ManualRayLight::createInstanced(ManualRayLight(mCopy, &object), place, *step.path)));
     }
   }
 

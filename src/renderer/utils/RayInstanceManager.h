@@ -46,7 +46,7 @@ class RayInstanceManager {
   // On the way from an instance object into what it shows.
   struct Step {
     InstanceData& expanded;
-    BaseObject* instance = nullptr;  // the innermost
+    InstanceChain const* path = nullptr;
     C4DInstanceData element;
     Matrix toWorld;  // from the linked object's own place to the element
     int renderMode = 0;

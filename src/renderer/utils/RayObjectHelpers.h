@@ -23,6 +23,31 @@ inline BaseObject* getTopGenerator(BaseObject* object) {
   return object;
 }
 
+// An instance object on the way from the document into what is shown there. Lives while that is visited.
+struct InstanceChain {
+  InstanceChain const* outer;  // null: the instance stands in the document itself
+  BaseObject *instance, *linked;
+
+  BaseObject* getOutermost() const { return outer ? outer->getOutermost() : instance; }
+};
+
+// What `find` answers first of the object and those above it. An instance hands down what is on it and above it to what
+// it shows; that counts before what is above the original. Null path: the object is shown where it stands.
+template<class Find> auto findUpwards(BaseObject* object, InstanceChain const* path, Find const& find) {
+  for (InstanceChain const* step = path; object; step = step->outer) {
+    for (; object; object = getAbove(*object)) {
+      if (auto* const found = find(*object)) return found;
+      if (step && object == step->linked) break;
+    }
+    if (!step) break;
+    object = step->instance;
+  }
+  for (; path; path = path->outer)
+    for (object = getAbove(*path->linked); object; object = getAbove(*object))
+      if (auto* const found = find(*object)) return found;
+  return decltype(find(*object))();
+}
+
 // A switch of any object: neither it nor what it generates is rendered as geometry.
 inline bool isLeftOut(BaseObject& object) {
   constexpr Int32 LEFT_OUT = 1035739;

@@ -5,6 +5,7 @@
 #include "cinema/BaseShader.h"
 #include "cinema/Memory.h"
 #include "cinema/NodeTypes.h"
+#include "renderer/utils/RayObjectHelpers.h"
 
 using namespace Kestal;
 using namespace Kestal::Nubrix;
@@ -148,8 +149,9 @@ TEST_F(RayObjects, InstancesMoveWithTheirGeometry) {
   ManualRayObject const source = frame.build("source");
   auto place = [&](Matrix const& matrix) {
     C4DInstanceData const data{matrix, {0, 0.5, 0}, 4, true};
-    return ManualRayObject::createInstanced(*frame.volumeData, frame.document, source, 17, data, matrix, instance,
-                                            instance, nullptr, HashBuilder().add(4).value);
+    return ManualRayObject::createInstanced(*frame.volumeData, frame.document, source, 17, data, matrix,
+                                            {nullptr, instance, frame.find("source")}, instance, nullptr,
+                                            HashBuilder().add(4).value);
   };
   Matrix const first = MatrixMove({10, 0, 0}), turned = MatrixMove({0, 9, 0}) * HPBToMatrix({M_PI, 0, 0});
 

@@ -127,9 +127,9 @@ TEST_F(FrameStore, InteractiveChangesAreRecordedAndShownToTheHost) {
   EXPECT_EQ(hostRecord.points, store.tryGetRawRayObject(source)->points);
   EXPECT_TRUE(store.changes.addedRayObjects.contains(source));
   C4DInstanceData const data{MatrixMove({1, 0, 0})};
-  RayObjectHandle const instance = store.addRayObject(
-      ManualRayObject::createInstanced(*frame.volumeData, frame.document, store.getRayObject(source), source.index,
-                                       data, data.matrix, frame.find("instance"), nullptr, nullptr, 1));
+  RayObjectHandle const instance = store.addRayObject(ManualRayObject::createInstanced(
+      *frame.volumeData, frame.document, store.getRayObject(source), source.index, data, data.matrix,
+      {nullptr, frame.find("instance"), frame.find("a")}, nullptr, nullptr, 1));
   EXPECT_FALSE(store.changes.addedRayObjects.contains(instance));
   EXPECT_TRUE(store.changes.newRayObjects.contains(instance));
   EXPECT_EQ(store.tryGetRawRayObject(source)->instanceMarker, 1);
@@ -190,9 +190,10 @@ TEST_F(FrameStore, LightsKeepTheirCoreObjectWhenReplaced) {
   store.removeRayLight(lamp);
   EXPECT_EQ(store.changes.removedLightShaders.size(), 2);
 
-  auto moved = ManualRayLight::createInstanced(store.getRayLight(area), MatrixMove({1, 2, 3}), frame.find("area"));
+  auto moved = ManualRayLight::createInstanced(store.getRayLight(area), MatrixMove({1, 2, 3}),
+                                               {nullptr, frame.find("lamp"), frame.find("area")});
   EXPECT_EQ(moved.getLight()->inverse.offset, Vector(-1, -2, -3));
-  EXPECT_EQ(moved.getInstanceUuid(), C4DNodeUuid(frame.find("area")));
+  EXPECT_EQ(moved.getTopObject(), frame.find("lamp"));
   moved.freeData();
   store.clear();
   EXPECT_EQ(HostAllocatedBytes(), before) << "host lights end with the frame";

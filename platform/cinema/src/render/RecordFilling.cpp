@@ -108,7 +108,7 @@ UVWTag const* NextUvwTag(BaseTag const* tag) {
   return static_cast<UVWTag const*>(tag);
 }
 
-void StoreUvws(RayObject& record, RecordData& data, std::vector<const UVWTag*> const& tags) {
+void StoreUvws(RayObject& record, RecordData& data, std::vector<UVWTag const*> const& tags) {
   data.uvws = MakeHostArray<CornerVectors const*>(Int64(tags.size()) + 1);
   if (!data.uvws) return;
   for (std::size_t i = 0; i < tags.size(); i++) {
@@ -163,11 +163,30 @@ Vector GetDisplayColour(BaseObject const* object, BaseDocument* document) {
   return ToSceneColour(document, own.mode == 0 ? document->GetDataInstance()->GetVector(2112, grey) : own.colour);
 }
 
+// An instance hands down its own tag, or one above it, to what it shows; what stands above the original comes last.
+static BaseTag* FindCompositing(BaseObject const* object, InstanceStep const* step) {
+  auto const find = [](BaseObject const* from, BaseObject const* last) {
+    BaseTag* tag = nullptr;
+    for (BaseObject const* above = from; above && !tag; above = above == last ? nullptr : GetAbove(above)) {
+      tag = above->GetTag(NodeType::CompositingTag);
+    }
+    return tag;
+  };
+  BaseTag* tag = nullptr;
+  for (InstanceStep const* inner = step; inner && !tag; inner = inner->outer) {
+    tag = find(object, inner->linked);
+    object = inner->instance;
+  }
+  if (!tag) tag = find(object, nullptr);
+  for (InstanceStep const* inner = step; inner && !tag; inner = inner->outer) {
+    tag = find(GetAbove(inner->linked), nullptr);
+  }
+  return tag;
+}
+
 Dress FindDress(BaseObject* object, InstanceStep const* step, Matrix& ownerMatrix) {
   Dress dress;
-  for (BaseObject* above = object; above && !dress.compositing; above = GetAbove(above)) {
-    dress.compositing = above->GetTag(NodeType::CompositingTag);
-  }
+  dress.compositing = FindCompositing(object, step);
 
   auto const place = [](BaseObject const* at, InstanceStep const* inside) {
     return inside ? inside->toWorld * at->GetMg() : at->GetMg();

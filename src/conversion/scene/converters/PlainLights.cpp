@@ -61,6 +61,7 @@ template<class Shader> class LightShaderTask final : public ImplicitTask {
 
   bool convert(Kestal::Nubrix::IScene& scene) override {
     auto shader = Kestal::makeAutoPtr<Shader>(*mPool, *mLight.getLight());
+    shader->setSource(Kestal::OpaqueHandle(mLight.getTopObject()));
     mLight.setNubrixShader(shader.get());
     scene.addLightShader(std::move(shader));
     return true;

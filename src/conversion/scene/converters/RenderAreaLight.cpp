@@ -3,7 +3,6 @@
 #include "conversion/scene/definitions/Keeper.h"
 #include "nubrix/utils/InstanceData.h"
 #include "renderer/utils/EnhancedRayLight.h"
-#include "tags/CompositingTag.h"
 
 namespace Conversion {
 
@@ -20,9 +19,8 @@ Kestal::EntityHolder<IMaterialHandle> RenderAreaLight::createMaterial(
 
 void RenderAreaLight::addInstance(IGeometryGroup& group, Kestal::AffineTm const& transform,
                                   RaySwitcherMtlData const& materials) const {
-  RayLight& light = *mLight.getLight();
   IInstance& instance = *group.addInstance(transform, Kestal::OpaqueHandle(mLight.getTopObject()));
-  InstanceData::constructAsProperties(instance, light, CompositingTag::GetCompositing(light.link));
+  InstanceData::constructAsProperties(instance, *mLight.getLight(), mLight.getCompositingTag());
   mLight.setNubrixInstance(&instance);
   instance.addMaterial(RawMaterialData::createMaterial<RaySwitcherMtlHandle>(materials));
 }

@@ -5,10 +5,12 @@
 #include "cinema/HostDialogs.h"
 #include "cinema/NodeTypes.h"
 #include "conversion/ContainerConverter.h"
+#include "conversion/scene/Environment.h"
 #include "gui/multipass/passes/LightSelectParameters.h"
 #include "gui/multipass/passes/PassFamilies.h"
 #include "lights/NubrixSkyObject.h"
 #include "renderer/utils/C4DSky.h"
+#include "renderer/utils/RayObjectHelpers.h"
 #include "utils/NodeUtils.h"
 
 namespace Kestal::Nubrix::Multipass {
@@ -30,6 +32,23 @@ BaseList2D* findOtherWithRest(GeListNode const& pass) {
   for (Detail::C4DNodeIterator<GeListNode> node(passes->GetFirst()); node; ++node)
     if (*node != &pass && takesRest(static_cast<BaseList2D&>(**node))) return static_cast<BaseList2D*>(*node);
   return nullptr;
+}
+
+// What shines on the whole scene stands apart from the objects: also what generators take in or make.
+Stack<BaseObject*> findInfiniteLights(PassInitializationData const& data) {
+  Stack<BaseObject*> lights;
+  if (data.document) Conversion::Environment::collectAllSuns(*data.document, &lights);
+  if (!data.sky) return lights;
+  for (BaseObject* source : data.sky->getSources())
+    if (source) lights.push_back(source);
+  for (BaseObject* sky : data.sky->getSkyObjects()) lights.push_back(sky);
+  return lights;
+}
+
+bool isMadeByListed(BaseObject& light, ExcludedNodes const& listed) {
+  BaseObject* object = getTopGenerator(&light);
+  while (!listed.contains(object) && object->HasBits(NodeBit::Control) && object->GetUp()) object = object->GetUp();
+  return listed.contains(object);
 }
 
 }
@@ -70,6 +89,9 @@ Optional<RenderElementData> LightSelectPassInterface::buildPass(GeListNode const
   if (auto const* const list =
           static_cast<InExcludeData*>(c->FindCustomData(LightSelectParameter::Sources, InExcludeData::ID)))
     ContainerConverter::toExcludedNodes(sources, data.document, *list, c->GetBool(LightSelectParameter::WithChildren));
+
+  for (BaseObject* light : findInfiniteLights(data))
+    if (isMadeByListed(*light, sources)) sources.insert(OpaqueHandle(light));
 
   // The core knows the scene's environment by an empty handle, the renderer's own skies by their nodes. A light may
   // bring a sky and shine besides.
