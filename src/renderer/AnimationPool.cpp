@@ -12,6 +12,7 @@
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
+#include "renderer/newir/RenderedCopy.h"
 #include "renderer/utils/CameraHandler.h"
 #include "utils/Converter.h"
 #include "utils/NodeUtils.h"
@@ -79,6 +80,7 @@ void AnimationPool::initializeFrame(RenderFrameData& frameData, MotionBlurProper
                                     bool interactive) {
   BaseContainer const& c = *frameData.settings;
   mObjects.clear();
+  mIsInteractive = interactive;
   VideoPostStruct const& call = *frameData.videoPostStruct;
   bool const isAllowed = !interactive || c.GetBool(RenderParameters::InteractiveMotionBlur);
   bool const showsVelocity = isAllowed && Multipass::NubrixMultipassHook::showsVelocity(*call.document);
@@ -189,7 +191,9 @@ BaseObject* AnimationPool::findCamera(BaseDocument& rendered) const {
 bool AnimationPool::evaluate(BaseTime const& target, BaseThread* thread) {
   auto const show = [&](BaseTime const& time) {
     mDocument->SetTime(time);
-    return mDocument->ExecutePasses(thread, true, true, followsObjects(), mBuildFlags);
+    bool const isShown = mDocument->ExecutePasses(thread, true, true, followsObjects(), mBuildFlags);
+    if (mIsInteractive) numberGenerated(*mDocument);
+    return isShown;
   };
   // Whole frames lie between a later time and the present one; an earlier time is reached from the frame before it.
   int const fps = mDocument->GetFps();

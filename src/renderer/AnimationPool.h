@@ -56,6 +56,7 @@ class AnimationPool : public Noncopyable {
   BaseObject* findCamera(BaseDocument& rendered) const;  // in the copy
 
   MotionBlurProperties mSettings;  // of what is blurred; with samples also when it is only the pass that needs them
+  bool mIsInteractive = false;
   bool mShowsVelocity = false;
   BaseTime mStart, mDuration;  // of the shutter
   bool mHasOtherMotion = false;

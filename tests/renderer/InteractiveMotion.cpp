@@ -94,6 +94,25 @@ TEST_F(InteractiveMotion, ObjectsStayWhereTheyAreOnMovingOnes) {
   EXPECT_EQ(getCopy().FindObject("passenger")->GetAbsPos(), place);
 }
 
+// Generators number what they make in their own ways.
+TEST_F(InteractiveMotion, OfGeneratedObjectsIsThatOfFinalRenders) {
+  constexpr Int32 KIND = 10101, VELOCITY = 28;
+  constexpr char CUBE[] = R"({ "type": 5159, "keys": { "903": [[-30, [-300, 0, 0]], [30, [300, 0, 0]]] } })";
+  std::string const cloner = R"({ "type": 1018544, "params": { "1025": 1 }, "children": [)" + std::string(CUBE) + "] }",
+                    array = R"({ "type": 5150, "children": [)";
+  for (std::string const& object : {array + CUBE + "] }", cloner, array + cloner + "] }"}) {
+    SCOPED_TRACE(object);
+    ASSERT_NO_FATAL_FAILURE(openAsUser(R"({ "type": 5103, "id": "cam", "pos": [0, 0, -900] }, )" + object));
+    GeListHead* const passes = Kestal::Nubrix::Multipass::NubrixMultipassHook::getActiveMultipassHead(*document);
+    static_cast<BaseList2D*>(passes->GetFirst())->GetDataInstance()->SetInt32(KIND, VELOCITY);
+    ASSERT_TRUE(Interface::startRendering(Interface::StartFlag::Interactive));
+    expectLikeFreshRender();
+    EXPECT_GT(std::ranges::max(readShown()[1]), 0);
+    stop();
+    KillDocument(document);
+  }
+}
+
 TEST_F(InteractiveMotion, TheVelocityPassFollowsEditsWithoutBlur) {
   constexpr Int32 KIND = 10101, VELOCITY = 28;
   ASSERT_NO_FATAL_FAILURE(openAsUser(R"({ "type": 5103, "id": "cam", "pos": [0, 0, -500] },

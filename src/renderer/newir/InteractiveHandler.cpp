@@ -1,7 +1,5 @@
 #include "renderer/newir/InteractiveHandler.h"
 
-#include <algorithm>
-
 #include "cinema/HostInfo.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
@@ -48,18 +46,6 @@ BaseObject* insertGeneratedObjects(BaseDocument& user, BaseObject& first, BaseDo
   }
   links.Translate(true);
   return firstCopy;
-}
-
-// Generators that number what they make anew each time, or not at all: the scene is followed by these numbers.
-constexpr Int32 UNNUMBERED[] = {Osymmetry, Oarray, Osubdivision, 1010865 /* connect */, 1019396 /* fracture */};
-
-void numberSiblings(BaseObject* first) {
-  Int32 number = 0;
-  for (BaseObject* object = first; object; object = object->GetNext()) {
-    object->SetUniqueIP(++number);
-    numberSiblings(object->GetDeformCache() ? object->GetDeformCache() : object->GetCache());
-    numberSiblings(object->GetDown());
-  }
 }
 
 void nameFilesForCrashReports(BaseDocument const& user) {
@@ -322,9 +308,7 @@ void InteractiveHandler::applyEdits(DocumentEdits& edits, RenderedCopy& copy) {
 
 void InteractiveHandler::evaluateCopy(RenderedCopy& copy) {
   copy.document->ExecutePasses(GetCurrentThread(), true, true, true, BUILDFLAGS::ExternalRenderer);
-  for (Detail::C4DNodeIterator<BaseObject> object(copy.document->GetFirstObject()); object; ++object)
-    if (std::ranges::find(UNNUMBERED, (*object)->GetType()) != std::end(UNNUMBERED))
-      numberSiblings((*object)->GetCache());
+  numberGenerated(*copy.document);
 }
 
 void InteractiveHandler::onRenderStopped() {

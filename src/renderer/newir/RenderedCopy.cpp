@@ -1,5 +1,7 @@
 #include "renderer/newir/RenderedCopy.h"
 
+#include <algorithm>
+
 #include "cinema/NodeTypes.h"
 #include "utils/InstanceWrapper.h"
 #include "utils/NodeUtils.h"
@@ -22,6 +24,22 @@ void RenderedCopy::takeOut(BaseObject& object, NodePtr<BaseList2D>& standIn) {
   object.TransferGoals(standIn.get());
   object.Remove();
   removed.emplace_back(&object);
+}
+
+static void numberSiblings(BaseObject* first) {
+  Int32 number = 0;
+  for (BaseObject* object = first; object; object = object->GetNext()) {
+    object->SetUniqueIP(++number);
+    numberSiblings(object->GetDeformCache() ? object->GetDeformCache() : object->GetCache());
+    numberSiblings(object->GetDown());
+  }
+}
+
+void numberGenerated(BaseDocument& copy) {
+  constexpr Int32 UNNUMBERED[] = {Osymmetry, Oarray, Osubdivision, 1010865 /* connect */, 1019396 /* fracture */};
+  for (Detail::C4DNodeIterator<BaseObject> object(copy.GetFirstObject()); object; ++object)
+    if (std::ranges::find(UNNUMBERED, (*object)->GetType()) != std::end(UNNUMBERED))
+      numberSiblings((*object)->GetCache());
 }
 
 bool isSingleMultiInstance(BaseObject const& object) {

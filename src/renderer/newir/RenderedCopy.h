@@ -38,6 +38,10 @@ struct ObjectPlace {
   int followers = 0;  // siblings right behind it that go along when it changes its place
 };
 
+// After each evaluation of a copy: some generators number what they make anew each time, or not at all, and interactive
+// renders know objects by these numbers.
+void numberGenerated(BaseDocument& copy);
+
 // A multi-instance of a single instance becomes a plain render instance in its place and colour. `source` is the object
 // that this one is a copy of.
 bool isSingleMultiInstance(BaseObject const&);
