@@ -220,6 +220,7 @@ Int32 RenderVP::onInnerStart(VideoPostStruct* call) {
   getNubrixPlugin()->getRayObjectLister()->UpdateRayObjectData(&mSession->frameData);
   Int32 const result = mSession->prepareScene();
   RenderWarnings::warnOfSolidTranslucency(*mSession);
+  RenderWarnings::warnOfSharedRelief(*mSession);
   call->vd->StatusSetSpin(false);
   mSession->callRenderCallbaks(0, Callback::ScenePrepared);
   if (result && call->thread) call->thread->End(false);

@@ -131,6 +131,23 @@ TEST_F(Warnings, TranslucencyOfSolidThings) {
   EXPECT_EQ(render(R"(, "20013": true)", "plain"), "");  // nothing wears it
 }
 
+TEST_F(Warnings, ReliefThatACameraProjectsOntoInstances) {
+  heard = {"Render instances have"};
+  auto const render = [&](int projection, int mode) {
+    return renderBall(std::string(LAMP) + R"(,
+        { "type": 5168, "id": "wall", "tags": [{ "type": 5616, "material": "relief", "params": { "1017": { "link": "cam" },
+          "1004": )" + std::to_string(projection) +
+                          R"( } }] }, { "type": 5126, "id": "copy", "pos": [0, 50, 0], "params": {
+          "1001": { "link": "wall" }, "1002": )" +
+                          std::to_string(mode) + " } }",
+                      R"({ "id": "relief", "type": 1032100, "params": { "4106": true, "4801": 5.0 } })");
+  };
+  constexpr int BY_CAMERA = 8, FLAT = 2;
+  EXPECT_NE(render(BY_CAMERA, 1).find("\"copy\""), std::string::npos);
+  EXPECT_EQ(render(BY_CAMERA, 0), "") << "a plain instance has a mesh of its own";
+  EXPECT_EQ(render(FLAT, 1), "");
+}
+
 TEST_F(Warnings, PassesThatAreNotSaved) {
   auto const render = [&](char const* layers, char const* hooks = PASSES) {
     return renderBall(LAMP, "", std::string(R"(, "multipass": [)") + layers + "]", hooks);

@@ -15,10 +15,12 @@
 #include "plugin/PluginIds.h"
 #include "renderer/GlobalRenderInterface.h"
 #include "renderer/Multipass.h"
+#include "renderer/MaterialPool.h"
 #include "renderer/RenderFrameData.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
+#include "renderer/materials/MaterialSlot.h"
 #include "renderer/materials/UsedMaterials.h"
 #include "renderer/utils/SynchronizedSettings.h"
 #include "utils/Converter.h"
@@ -26,6 +28,7 @@
 #include "utils/Logging.h"
 #include "utils/NodeUtils.h"
 #include "utils/RenderSettingsParameters.h"
+#include "utils/TextureTagParameters.h"
 
 namespace Kestal::Nubrix {
 
@@ -52,7 +55,7 @@ String getReasonForLostPasses(RenderData const& settings, bool isShown) {
 
 bool isWatched(RenderSession const& session) { return !session.isInteractive() && !session.isPreview(); }
 
-enum Problem { LostPasses, Endlessness, SolidTranslucency, NoLight, Whiteness, Darkness, ProblemCount };
+enum Problem { LostPasses, Endlessness, SolidTranslucency, SharedRelief, NoLight, Whiteness, Darkness, ProblemCount };
 
 // Some hosts render a film as many single frames: a frame says nothing that one before it has said.
 struct LastProblem {
@@ -81,6 +84,18 @@ bool isSolidTranslucency(BaseMaterial& material) {
   BaseContainer const& c = *material.GetDataInstance();
   return material.IsInstanceOf(MaterialType::Physical) && c.GetBool(TranslucencyOn) && !c.GetBool(ThinWalled) &&
          c.GetFloat(TranslucencyFraction.value) > 0;
+}
+
+// Instances share a mesh, also once it is displaced, though each has another place in the projected picture.
+bool hasProjectedRelief(ManualRayObject const& object, MaterialPool& pool) {
+  RayObject const* const ray = object.getRayObject();
+  for (int i = 0; ray && ray->instance && i < ray->textureCount; ++i) {
+    TexData const* const texData = VolumeData::GetTexData(ray, i);
+    if (!texData || texData->projection != TextureProjection::CameraMapping) continue;
+    MaterialPool::MaterialSlot const* const slot = pool.getMaterialSlot(texData->material);
+    if (slot && slot->displacement.enabled.get()) return true;
+  }
+  return false;
 }
 
 constexpr float NEARLY_ALL = 0.98f;
@@ -176,6 +191,19 @@ void RenderWarnings::warnOfSolidTranslucency(RenderSession const& session) {
       names.push_back(Converter::convertString(material->GetLabel()));
   String const text = "Translucency needs \"Thin wall\". Without it no light comes through ";
   report(SolidTranslucency, call, names.empty() ? String() : text + Str::listToStr(names, L", ", L" and "));
+}
+
+void RenderWarnings::warnOfSharedRelief(RenderSession const& session) {
+  if (!isWatched(session)) return;
+  Stack<String> names;
+  for (auto const& [handle, object] : session.frameData.getObjects()) {
+    if (!hasProjectedRelief(object, session.materialPool)) continue;
+    String const name = Converter::convertString(object.getTopObject()->GetLabel());
+    if (std::ranges::find(names, name) == names.end()) names.push_back(name);
+  }
+  String const text = "Render instances have the relief of the first one, wherever a camera projects it: ";
+  report(SharedRelief, *session.frameData.videoPostStruct,
+         names.empty() ? String() : text + Str::listToStr(names, L", ", L" and "));
 }
 
 bool RenderWarnings::warnOfDarkness(RenderSession const& session) {

@@ -14,6 +14,8 @@ void warnOfLostPasses(RenderSession const&, VideoPostStruct const&, bool isShown
 void warnOfEndlessFilm(RenderSession const&);
 // Once the host has its render view of a frame: materials whose translucency lets no light through.
 void warnOfSolidTranslucency(RenderSession const&);
+// The same: render instances whose relief a camera projects.
+void warnOfSharedRelief(RenderSession const&);
 // While the core renders, or after it: a scene without light. False: it is too early to tell.
 bool warnOfDarkness(RenderSession const&);
 // From the first pass on: a picture that is too bright to show anything, as daylight makes it. False: as above.
