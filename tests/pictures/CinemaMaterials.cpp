@@ -151,20 +151,42 @@ TEST_F(CinemaMaterials, TexturesAndCutsLieWhereTheHostPutsThem) {
   }
 }
 
-// One half of a white image is transparent.
+// One half of a white image is transparent. Materials are converted for the render unless their names forbid it.
 TEST_F(CinemaMaterials, ImagesCutWithTheAlphaThatTheyAreSetTo) {
+  struct {
+    int source;
+    bool isUsed;
+  } const CASES[] = {{0, true}, {1, true}, {1, false}};
+  for (char const* name : {"ignore.m", "m"})
+    for (auto const [source, isUsed] : CASES) {
+      Picture const picture = render(R"({"type": 5703, "id": "m", "name": ")" + std::string(name) +
+                                         R"(", "params": {"2000": false, "2002": true, "2008": true, "1013": )" +
+                                         (isUsed ? "true" : "false") +
+                                         R"(, "8007": {"link": "cut"}}, "shaders": [{"id": "cut", "type": 1036473,
+            "params": {"11520": {"file": ")" FIXTURES R"(/cut.png"}, "11551": )" +
+                                         std::to_string(source) + "}}]},",
+                                     R"({"type": 5168, "params": {"1230": 280.0, "1231": 280.0, "1300": 5},
+            "tags": [{"type": 5616, "material": "m", "params": {"1004": 6}}]}, )" +
+                                         std::string(BACKDROP));
+      float const left = picture.at(WIDTH / 4, HEIGHT / 2)[1], right = picture.at(3 * WIDTH / 4, HEIGHT / 2)[1];
+      EXPECT_NEAR(std::max(left, right), 1, 0.01f) << name;
+      EXPECT_NEAR(std::min(left, right), source && isUsed ? GREY : 1, 0.01f) << name << ", " << source << isUsed;
+    }
+}
+
+TEST_F(CinemaMaterials, LayersOfTheHostShowWhatLiesBelowAnImage) {
   for (int const source : {0, 1}) {
     Picture const picture = render(
-        R"({"type": 5703, "id": "m", "name": "ignore.m", "params": {"2000": false, "2002": true, "2008": true,
-            "8007": {"link": "cut"}}, "shaders": [{"id": "cut", "type": 1036473,
-            "params": {"11520": {"file": ")" FIXTURES R"(/cut.png"}, "11551": )" +
+        R"({"type": 5703, "id": "m", "params": {"2000": false, "2002": true, "8002": {"link": "layers"}}, "shaders": [
+            {"id": "layers", "type": 1011123, "params": {"1001": {"custom": 1011131, "data": [
+                {"type": 2, "params": {"2002": {"link": "cut"}}}, {"type": 2, "params": {"2002": {"link": "red"}}}]}}},
+            {"id": "red", "type": 5832, "params": {"1000": [1, 0, 0]}},
+            {"id": "cut", "type": 1036473, "params": {"11520": {"file": ")" FIXTURES R"(/cut.png"}, "11551": )" +
             std::to_string(source) + "}}]},",
-        R"({"type": 5168, "params": {"1230": 280.0, "1231": 280.0, "1300": 5},
-            "tags": [{"type": 5616, "material": "m", "params": {"1004": 6}}]}, )" +
-            std::string(BACKDROP));
+        makeScreen(R"("params": {"1004": 6})"));
     float const left = picture.at(WIDTH / 4, HEIGHT / 2)[1], right = picture.at(3 * WIDTH / 4, HEIGHT / 2)[1];
     EXPECT_NEAR(std::max(left, right), 1, 0.01f);
-    EXPECT_NEAR(std::min(left, right), source ? GREY : 1, 0.01f);
+    EXPECT_NEAR(std::min(left, right), source ? 0 : 1, 0.01f);
   }
 }
 

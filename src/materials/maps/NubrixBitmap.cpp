@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "cinema/AlphaSampling.h"
 #include "materials/maps/C4DPreviewShadeContext.h"
 #include "materials/maps/TextureSteps.h"
 #include "renderer/MaterialPool.h"
@@ -144,14 +145,13 @@ EntityHolder<IMap> NubrixBitmap::getAlphaMap(EntityHolder<IMap> const& bitmap) {
 // --- sampling by the host ---
 
 ::Vector NubrixBitmap::evalOutput(ChannelData& data) const {
-  constexpr Int32 ALPHA = 4;
   Pos uvw = Converter::toPos(data.position);
   TextureMap const* const tile = findTile(uvw);
   if (!tile) return {};
   tile->ensurePrepared();
   C4DPreviewShadeContext const point(uvw, vectorCast<Dir>(data.delta), C4DPreviewShadeContext::Flag::IsolatedMap);
   RgbAlpha const texel = tile->evalColorImpl(point, nullptr);
-  if (!(data.textureFlags & ALPHA)) return Converter::toVector(getColor(texel));
+  if (!(data.textureFlags & AlphaSampling::Asked)) return Converter::toVector(getColor(texel));
   float const alpha = getChannel(mConfig.alpha, texel) * mMultiplier;
   return {alpha, alpha, alpha};
 }

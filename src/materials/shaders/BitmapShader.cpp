@@ -1,6 +1,7 @@
 // An image, or a set of images that are the tiles of one texture.
 #include <algorithm>
 
+#include "cinema/AlphaSampling.h"
 #include "cinema/C4DThread.h"
 #include "cinema/Description.h"
 #include "cinema/Files.h"
@@ -80,7 +81,12 @@ class BitmapShader final : public NubrixShaderPlugin<BitmapShader, ShaderType::B
   Bool GetDParameter(GeListNode*, DescID const&, GeData&, DESCFLAGS_GET&) override;
   Bool SetDParameter(GeListNode*, DescID const&, GeData const&, DESCFLAGS_SET&) override;
 
-  Int32 GetRenderInfo(BaseShader*) override { return ShaderInfo::BitmapShader; }
+  Int32 GetRenderInfo(BaseShader* shader) override {
+    bool const hasAlpha = shader && getParameters(shader).GetInt32(AlphaSource) > 0;
+    return ShaderInfo::BitmapShader | (hasAlpha ? AlphaSampling::Offered : 0);
+  }
+  Int32 InitRender(BaseShader*, InitRenderStruct const&) override;
+  Vector Output(BaseShader*, ChannelData*) override;
   Bool GetGLImageSize(BaseShader*, BaseDocument*, Int32 exponent, Bool exact, Int32* width, Int32* height) override;
   EntityHolder<IMap> buildMap(BuildShaderData const&) override;
   Int32 initializeExternalRender(BaseShader*, InitRenderStruct const&) override;
@@ -126,6 +132,7 @@ class BitmapShader final : public NubrixShaderPlugin<BitmapShader, ShaderType::B
 
   void takeOverFormer(GeListNode*, void* data) const;
 
+  ColorOrMap::Evaluator mAlpha{ColorOrMap()};  // while the core renders
   SharedPtr<SharedFacts> const mFacts = makeSharedPtr<SharedFacts>();
   WeakPtr<SharedFacts> mFactsOfSource;
 };
@@ -350,6 +357,23 @@ Bool BitmapShader::GetGLImageSize(BaseShader* shader, BaseDocument* document, In
   if (!shader || !image) return false;
   image->GetDataInstance()->SetFilename(HostBitmapParameter::File, findShownFile(getParameters(shader)));
   return image->GetGLImageSize(document, exponent, exact, width, height);
+}
+
+// --- In the host's shaders
+
+Int32 BitmapShader::InitRender(BaseShader* shader, InitRenderStruct const& init) {
+  Int32 const result = NubrixShaderPlugin::InitRender(shader, init);
+  mAlpha.map = NubrixBitmap::getAlphaMap(mEvaluator.map);
+  return result;
+}
+
+Vector BitmapShader::Output(BaseShader* shader, ChannelData* data) {
+  bool const isForCore = data->vd && data->vd->customId == VolumeDataContext::MARKER && data->vd->customData;
+  auto const* const context = isForCore ? static_cast<VolumeDataContext*>(data->vd->customData) : nullptr;
+  if (!(data->textureFlags & AlphaSampling::Asked) || !mAlpha.map || !context || !context->shadeContext)
+    return NubrixShaderPlugin::Output(shader, data);
+  float const alpha = mAlpha.evalMono(*context->shadeContext, context->mapCache).value;
+  return {alpha, alpha, alpha};
 }
 
 // --- The core's map

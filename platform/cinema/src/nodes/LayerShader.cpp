@@ -1,3 +1,4 @@
+#include "cinema/AlphaSampling.h"
 #include "cinema/src/nodes/ColourMath.h"
 #include "cinema/src/nodes/LayerList.h"
 #include "cinema/src/nodes/ParameterTable.h"
@@ -69,6 +70,7 @@ struct PreparedLayer {
   Int32 kind = 0, mode = 1, steps = 5;
   Float opacity = 1;
   BaseShader* shader = nullptr;
+  bool hasAlpha = false;
   std::vector<PreparedLayer> children;  // bottom first
   Vector values;                        // 2000, 2001, 2002 of an adjustment
   Bool colourise = false;
@@ -117,6 +119,7 @@ class LayerShaderData : public ShaderData {
       if (out.kind == ShaderLayer)
         out.shader = mInputs.Prepare(static_cast<BaseShader*>(Value(*layer, 2002).GetLink(mDocument, NodeType::Shader)),
                                      render, result);
+      out.hasAlpha = out.shader && out.shader->GetRenderInfo() & AlphaSampling::Offered;
       if (out.kind == Colorize) {
         out.gradient = std::make_shared<LinearGradient>();
         out.gradient->Prepare(Value(*layer, 2001), render);
@@ -135,15 +138,21 @@ class LayerShaderData : public ShaderData {
         continue;
       }
       Vector const b = layer.kind == Folder ? Blend(layer.children, point) : SampleOr(layer.shader, point, {});
-      Float const t = layer.opacity * mask;
+      Float const alpha = GetAlpha(layer, *point), t = layer.opacity * mask * alpha;
       if (layer.mode == Mask)
-        mask = Mean(b);
+        mask = Mean(b) * alpha;
       else if (layer.mode == 19)
         a = Threshold(a, b, t);
       else
         a = Clamp01(a + Difference(layer.mode, a, b) * t);
     }
     return a;
+  }
+
+  static Float GetAlpha(PreparedLayer const& layer, ChannelData point) {
+    if (!layer.hasAlpha) return 1;
+    point.textureFlags |= AlphaSampling::Asked;
+    return Mean(layer.shader->Sample(&point));
   }
 
   static Vector Threshold(Vector const& a, Vector const& b, Float t) {

@@ -8,6 +8,7 @@
 #include "conversion/scene/definitions/materials/NubrixMaterial.h"
 #include "conversion/scene/definitions/shaders/CinemaShaders.h"
 #include "conversion/scene/definitions/shaders/NubrixNormalShader.h"
+#include "materials/shaders/BitmapParameters.h"
 
 namespace Conversion {
 
@@ -100,10 +101,24 @@ void fillBump(NubrixMaterial::Bump& target, CinemaMaterial const& source) {
   normals.space = normal.space == Int32(Object) ? Object : normal.space == Int32(World) ? World : Tangent;
 }
 
+// The host cuts with the alpha that a bitmap names for that; the renderer's materials show the bitmap's colour.
+void showAlpha(Texture const& texture) {
+  using namespace Kestal::Nubrix::BitmapParameter;
+  BaseShader* const bitmap = texture ? texture.shader()->getNode() : nullptr;
+  if (!bitmap || bitmap->GetType() != Kestal::Nubrix::ShaderType::Bitmap) return;
+  BaseContainer& c = *bitmap->GetDataInstance();
+  Int32 const alpha = c.GetInt32(AlphaSource);
+  if (alpha == 0) return;
+  c.SetInt32(MonoSource, alpha);
+  c.SetInt32(ColorSource, alpha);
+  c.SetFloat(Exposure, 0);
+}
+
 void fillAlpha(NubrixMaterial::Alpha& target, CinemaMaterial::Alpha const& source) {
   if (!source.enabled) return;
   target.slot.color = source.color;
   target.slot.texture = source.texture;
+  if (source.isOfImage) showAlpha(target.slot.texture);
 }
 
 void fillDisplacement(NubrixMaterial::Displacement& target, CinemaMaterial::Displacement const& source) {

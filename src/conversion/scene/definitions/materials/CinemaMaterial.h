@@ -97,9 +97,9 @@ struct CinemaMaterial : MaterialDefinition<CinemaMaterial> {
   struct Alpha : Section<Alpha> {
     static constexpr Int32 ID = Host::AlphaOn;
     Fields::Color color{this, Host::Alpha.colorId};
-    static constexpr Row REST[] = {Grey(1011, 1), Switch(1014, false), Switch(1012, false), Switch(1013, true),
-                                   Switch(1027, false)};
+    static constexpr Row REST[] = {Grey(1011, 1), Switch(1014, false), Switch(1012, false), Switch(1027, false)};
     Carried rest{this, REST};
+    Fields::Bool isOfImage{this, Host::AlphaOfImage, true};
     Texture texture{this, Host::Alpha.shaderId};
   } alpha;
 
