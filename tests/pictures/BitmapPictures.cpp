@@ -47,6 +47,23 @@ TEST_F(BitmapPictures, AnImageLiesWhereTheHostPutsIt) {
   }
 }
 
+TEST_F(BitmapPictures, TheHostsShaderBlursAsTheRenderersDoes) {
+  std::string const file = R"({"file": ")" FIXTURES R"(/fields.png"}})",
+                    object = makeScreen(R"("params": {"1004": 6})");
+  auto const getDifference = [](Picture const& a, Picture const& b) {
+    float sum = 0;
+    for (int y = 0; y < HEIGHT; ++y)
+      for (int x = 0; x < WIDTH; ++x) sum += std::abs(a.at(x, y)[1] - b.at(x, y)[1]);
+    return sum;
+  };
+  for (char const* const blur : {R"("1001069": 15.0, )", R"("1001068": 1.0, )"}) {
+    Picture const own = renderShader(R"("type": 1036473, "params": {)" + (blur + (R"("11520": )" + file)), object);
+    Picture const hosts = renderShader(R"("type": 5833, "params": {)" + (blur + (R"("1000": )" + file)), object);
+    Picture const sharp = renderShader(R"("type": 5833, "params": {"1000": )" + file, object);
+    EXPECT_LT(getDifference(hosts, own), 0.7f * getDifference(sharp, own)) << blur;
+  }
+}
+
 // The shader counts its tiles from below, the tag from above: halves look the same.
 TEST_F(BitmapPictures, AnImageIsPlacedByItsShaderAsByItsTag) {
   std::string const file = R"({"file": ")" FIXTURES R"(/fields.png"})";

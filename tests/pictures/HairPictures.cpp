@@ -113,6 +113,32 @@ TEST_F(HairPictures, KeepTheirColourBelowTheHighlightOfANewMaterial) {
 }
 
 // A fibre reflects light from beside it into all directions around it, and light from above downwards.
+TEST_F(HairPictures, AreBentByEveryTexture) {
+  auto const renderFur = [&](std::string const& bump) {
+    return render(R"({"id": "fur", "type": 1017730, "params": {"3009": 6.0, "3010": 6.0}},
+                     {"id": "skin", "type": 1039479, "params": {"22061": [0.8, 0.8, 0.8]}, "set": {)" +
+                      (bump.empty() ? "}}"
+                                    : R"("22007": true, "22071": 3.0, "22072": {"link": "bump"}},
+                      "shaders": [{"id": "bump", )" +
+                                          bump + "}]}"),
+                  R"({"id": "camera", "type": 5103, "pos": [0, 0, -200]}, {"type": 5102, "pos": [200, 100, -300]},
+                     {"id": "plane", "type": 5168, "params": {"1230": 100, "1231": 100, "1300": 5}},
+                     {"type": 1017305, "params": {"990001": 200, "990003": 20.0, "990004": {"link": "plane"}},
+                      "tags": [{"type": 1017729, "params": {"1000": {"link": "fur"}}},
+                               {"type": 5616, "material": "skin", "params": {"1004": 6}}]})",
+                  8);
+  };
+  Picture const smooth = renderFur("");
+  for (char const* const bump : {R"("type": 5800, "params": {"1002": 40, "1003": 40})",
+                                 R"("type": 5833, "params": {"1000": {"file": ")" FIXTURES R"(/fields.png"}})"}) {
+    Picture const bent = renderFur(bump);
+    float difference = 0;
+    for (int y = 0; y < HEIGHT; ++y)
+      for (int x = 0; x < WIDTH; ++x) difference += std::abs(bent.at(x, y)[1] - smooth.at(x, y)[1]);
+    EXPECT_GT(difference, 1) << bump;
+  }
+}
+
 TEST_F(HairPictures, ReflectAcrossTheStrand) {
   reflections = R"("3109": 1.0, "3113": 1.0, "3119": 0.0)";
   auto getLight = [&](char const* light) {

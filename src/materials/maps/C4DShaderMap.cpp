@@ -6,6 +6,7 @@
 #include "cinema/BaseShader.h"
 #include "cinema/NodeTypes.h"
 #include "materials/maps/TextureSteps.h"
+#include "materials/shaders/BitmapParameters.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/utils/VolumeDataInterfaceHook.h"
 #include "utils/Converter.h"
@@ -110,7 +111,12 @@ void fillVolumeData(VolumeData& vd, IShadeContext const& context, ShaderMapper c
                  tangentV = vectorCast<::Vector>(base.getColumn(1)).GetNormalized();
   double const pixel = context.getPixelToWorldRatio({}, 1);
   TextureSteps const steps(context, mapper);
-  ::Vector const stepU = steps.get(tangentU * pixel), stepV = steps.get(tangentV * pixel);
+  ::Vector stepU = steps.get(tangentU * pixel), stepV = steps.get(tangentV * pixel);
+  // A hair lies at one place of the texture, whose slope there turns it.
+  if (stepU == ::Vector() && stepV == ::Vector() && !context.getTriangleVertices()) {
+    constexpr double TEXEL = 1 / 256.0;
+    stepU.x = stepV.y = TEXEL;
+  }
 
   ChannelData& channel = mapper.getChannelData();
   double const width = std::min(stepU.GetLength(), stepV.GetLength());
@@ -139,6 +145,9 @@ C4DShaderMap::C4DShaderMap(MaterialPool& pool, SharedPtr<C4DShaderHolder> const&
   Int32 const type = holder->getShader() ? holder->getShader()->GetType() : 0;
   mIsNoiseShader = type == NodeType::NoiseShader;
   mIsImage = type == NodeType::BitmapShader;
+  if (!mIsImage) return;
+  BaseContainer const& image = *holder->getShader()->GetDataInstance();
+  mIsBlurred = image.GetFloat(BitmapParameter::Blur) != 0 || image.GetFloat(BitmapParameter::BlurByHeight) != 0;
 }
 
 BaseShader* C4DShaderMap::getShader() const { return mHolder && !mDetached ? mHolder->getShader() : nullptr; }
@@ -159,6 +168,7 @@ Optional<Rgb> C4DShaderMap::sampleImageOnMesh(BaseShader& shader, IShadeContext 
 RgbAlpha C4DShaderMap::sample(IShadeContext const& context, MapCache* cache, float detailWidth) const {
   BaseShader* const shader = getShader();
   if (!shader) return {Rgb(1, 1, 0), 1};
+  if (mIsBlurred) detailWidth = 1;  // the host widens it
   if (mIsImage && !mVirtualTexData)
     if (Optional<Rgb> const color = sampleImageOnMesh(*shader, context, detailWidth)) return {*color, 1};
   ShaderMapper mapper(*mRenderContext->pool, context, mVirtualTexData.get());

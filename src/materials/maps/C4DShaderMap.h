@@ -30,7 +30,7 @@ class C4DShaderMap : public EntityClass<C4DShaderMap, AbstractCinemaMap> {
   Optional<Rgb> sampleImageOnMesh(BaseShader&, IShadeContext const&, float detailWidth) const;
 
   SharedPtr<C4DShaderHolder> mHolder;
-  bool mIsNoiseShader = false, mIsImage = false;
+  bool mIsNoiseShader = false, mIsImage = false, mIsBlurred = false;
   Optional<RenderContext> mRenderContext;
   SharedPtr<VirtualTexData> mVirtualTexData;  // set in a variation for another texture space
 };

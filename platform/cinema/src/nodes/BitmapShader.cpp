@@ -6,7 +6,7 @@
 
 namespace {
 using namespace Table;
-constexpr Int32 fileId = 1000;
+constexpr Int32 fileId = 1000, blurOffsetId = 1001068, blurScaleId = 1001069;
 
 }
 
@@ -32,6 +32,8 @@ class BitmapData : public ShaderData {
     mThread = render.thread;
     mSmooth = data.GetInt32(1002) != 0;
     mExposure = std::exp2(data.GetFloat(2010));
+    mBlurOffset = data.GetFloat(blurOffsetId);
+    mBlurScale = data.GetFloat(blurScaleId);
     return mImage ? InitRenderResult::Ok : InitRenderResult::AssetMissing;
   }
   void FreeRender(BaseShader*) override { mImage = nullptr; }
@@ -39,7 +41,9 @@ class BitmapData : public ShaderData {
     if (!mImage || !mImage->WaitFor(mThread)) return {};
     // A width in u and v alone stands for light from many places. Who measures slopes looks at places side by side,
     // gives a radius in all directions and wants every detail.
-    Vector const width = point->delta.z == 0 ? point->delta : Vector();
+    Bool const isBlurred = mBlurOffset != 0 || mBlurScale != 0;
+    Float const blur = isBlurred ? 1 + mBlurScale + mBlurOffset * mImage->GetHeight() / 8 : 1;
+    Vector const width = point->delta.z == 0 || isBlurred ? point->delta * blur : Vector();
     return mImage->Sample(point->position, width, mSmooth) * mExposure;
   }
   Int32 GetRenderInfo(BaseShader*) override { return ShaderInfo::BitmapShader; }
@@ -67,12 +71,16 @@ class BitmapData : public ShaderData {
   std::shared_ptr<ShaderImage const> mImage;
   BaseThread const* mThread = nullptr;  // renders until FreeRender; may be null
   Bool mSmooth = false;
-  Float mExposure = 1;
+  Float mExposure = 1, mBlurOffset = 0, mBlurScale = 0;
 };
 
-constexpr Parameter bitmapParameters[] = {P(fileId, Parameter::File, "File"), I(1002, 1, "Sampling", "None|Linear"),
-                                          R(2010, 0, "Exposure"), R(2011, 0),
-                                          I(2017, 0, "Colour Profile", "Embedded|Linear|sRGB")};
+constexpr Parameter bitmapParameters[] = {P(fileId, Parameter::File, "File"),
+                                          I(1002, 1, "Sampling", "None|Linear"),
+                                          R(2010, 0, "Exposure"),
+                                          R(2011, 0),
+                                          I(2017, 0, "Colour Profile", "Embedded|Linear|sRGB"),
+                                          R(blurOffsetId, 0, "Blur Offset"),
+                                          R(blurScaleId, 0, "Blur Scale")};
 }
 
 void RegisterBitmapShader() {

@@ -157,9 +157,9 @@ constexpr Parameter objectParameters[] = {
     Table::B(906, true, "Enabled"),
     Table::I(907, 0, "Use Colour", "Off|Automatic|On|Layer"),
     Table::C(908, 1, "Display Colour"),
-    Table::B(990010, false, "X-Ray"),
+    Table::B(990010, false),
 };
-constexpr Parameter shaderParameters[] = {Table::R(1001068, 0, "Blur Offset"), Table::R(1001069, 0, "Blur Scale")};
+constexpr Parameter shaderParameters[] = {Table::R(1001068, 0), Table::R(1001069, 0)};  // bitmaps blur by them
 
 void RegisterFamilies() {
   RegisterHostNode({.type = NodeType::Object,

@@ -231,6 +231,8 @@ Bool ShaderImage::WaitFor(BaseThread const* thread) const {
   return true;
 }
 
+Int32 ShaderImage::GetHeight() const { return mLevels.empty() ? 0 : mLevels[0]->height; }
+
 Vector ShaderImage::Sample(Vector const& place, Vector const& width, Bool smooth) const {
   if (mLevels.empty() || !std::isfinite(place.x) || !std::isfinite(place.y)) return {};
   PixelBuffer const& level = GetLevel(width);

@@ -28,6 +28,7 @@ class ShaderImage {
   // After waiting. u and v repeat, v = 0 is the top. Details that are smaller than the width, in u and v, may be left
   // out. Black when the file is damaged, which the console says.
   Vector Sample(Vector const& place, Vector const& width, Bool smooth) const;
+  Int32 GetHeight() const;  // after waiting, too; 0: damaged
 
  private:
   struct Store;
