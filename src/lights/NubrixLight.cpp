@@ -352,16 +352,29 @@ Filename NubrixLight::makeIesPathRelative(Filename const& file) const {
 
 // --- Colour and size
 
+// Copies shone in the display colour of what copies them, clones in white.
+static ::Vector getFormerColor(BaseObject const& light) {
+  ObjectColorProperties display;
+  light.GetColorProperties(&display);
+  BaseObject const* maker = light.GetCacheParent();
+  while (maker) {
+    if (maker->GetType() == NodeType::Cloner) return {1, 1, 1};
+    maker->GetColorProperties(&display);
+    maker = display.mode == 0 ? maker->GetCacheParent() : nullptr;
+  }
+  return display.colour;
+}
+
 ::Vector NubrixLight::resolveColorProperty() {
   resolveColorBackwardCompatibility();
   auto* const object = static_cast<BaseObject*>(GetNode());
   if (!object) return {1, 1, 1};
-  ObjectColorProperties display;
-  object->GetColorProperties(&display);
   // Set for old documents that relied on it.
   if (BaseVideoPost* const post = RenderVP::find(object->GetDocument());
       post && post->GetDataInstance()->GetBool(RenderParameters::LightsInDisplayColour))
-    return display.colour;
+    return getFormerColor(*object);
+  ObjectColorProperties display;
+  object->GetColorProperties(&display);
   ::Vector const color = object->GetDataInstance()->GetVector(Color, {1, 1, 1});
   return mInForeignCache && display.mode != 0 ? color * display.colour : color;
 }

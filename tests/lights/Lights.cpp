@@ -3,6 +3,7 @@
 #include "../nubrixcore/CoreFixture.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseObject.h"
+#include "cinema/DocumentFile.h"
 #include "cinema/NodeMessages.h"
 #include "lights/LightParameters.h"
 #include "lights/NubrixLight.h"
@@ -191,6 +192,41 @@ TEST_F(Lights, TakeTheColourOfTheirGeneratorOnce) {
     painted->Execute(made, document, nullptr, EXPRESSIONS, {});
     EXPECT_EQ(made->GetDataInstance()->GetVector(Color), ::Vector(0.25, 0.5, 1));
     EXPECT_EQ(painted->getColor(), Rgb(0.25f, 0.5f, 1));
+  }
+}
+
+// In old documents, which the render settings say.
+TEST_F(Lights, ShoneInTheColourOfWhatCopiesThem) {
+  ::Vector const red(1, 0, 0), blue(0, 0, 1), white(1, 1, 1);
+  struct {
+    char const* name;
+    ::Vector former;
+  } const CASES[] = {{"lamp", red}, {"instance", blue}, {"array", blue}, {"cloner", white}};
+  for (bool const isOld : {false, true}) {
+    BaseDocument::Free(document);
+    ::String error;
+    document = ParseDocument((R"({"cinema": 1, "objects": [
+        {"name": "lamp", "id": "lamp", "type": 1032104, "set": {"6111": [1, 0, 0]}},
+        {"name": "instance", "type": 5126, "params": {"908": [0, 0, 1], "1001": {"link": "lamp"}}},
+        {"name": "array", "type": 5150, "params": {"908": [0, 0, 1]},
+         "children": [{"type": 1032104, "set": {"6111": [1, 0, 0]}}]},
+        {"name": "cloner", "type": 1018544, "params": {"908": [0, 0, 1]},
+         "children": [{"type": 1032104, "set": {"6111": [1, 0, 0]}}]}],
+      "render": [{"active": true, "videoPosts": [{"type": 1030480, "params": {"2928": )" +
+                              std::string(isOld ? "true" : "false") + "}}]}]}")
+                                 .c_str(),
+                             &error);
+    ASSERT_TRUE(document) << error.ToUtf8();
+    ASSERT_TRUE(document->ExecutePasses(nullptr, true, true, true, {}));
+    for (auto const& [name, former] : CASES) {
+      BaseObject* shown = document->FindObject(name);
+      while (shown && shown->GetType() != NubrixLight::PLUGIN_ID)
+        shown = shown->GetCache() ? shown->GetCache() : shown->GetDown();
+      ASSERT_TRUE(shown) << name;
+      GeData color;
+      shown->GetParameter(Color, color);
+      EXPECT_EQ(color.GetVector(), isOld ? former : red) << name << isOld;
+    }
   }
 }
 
