@@ -1,12 +1,15 @@
 // Which render settings show, what their menus offer, and which can be edited.
 #include "cinema/BaseDraw.h"
 #include "cinema/BaseTag.h"
+#include "cinema/CustomData.h"
 #include "cinema/Description.h"
 #include "cinema/NodeTypes.h"
+#include "cinema/PanelKeys.h"
 #include "foundation/ExtendedEnum.h"
 #include "gui/ExtendedDescription.h"
 #include "gui/GlobalPreferences.h"
 #include "gui/LinkedFieldGui.h"
+#include "kestal/Curve.h"
 #include "kestal/Environment.h"
 #include "nubrixcore/Types.h"
 #include "plugin/PluginIds.h"
@@ -71,6 +74,20 @@ void adaptToSettings(PanelEntries const& entries, BaseContainer const& c, BaseDo
   entries.hide(ApertureImage, aperture == Circular || aperture == Polygonal);
   entries.hide(Blades, aperture == Circular || aperture == FromImage);
   entries.hide(BladeRotation, aperture == Circular || aperture == FromImage);
+
+  // Curves are drawn as they act.
+  constexpr int CURVES[][2] = {{Curve0, CurveInterpolation0},
+                               {Curve1, CurveInterpolation1},
+                               {Curve2, CurveInterpolation2},
+                               {Curve3, CurveInterpolation3}};
+  for (auto const& [curve, run] : CURVES) {
+    using Run = Kestal::Curve::Interpolation;
+    auto const chosen = Run(c.GetInt32(run, int(Run::Linear)));
+    auto const drawn = chosen == Run::Smooth   ? CustomSplineKnotInterpolation::Cubic
+                       : chosen == Run::Linear ? CustomSplineKnotInterpolation::Linear
+                                               : CustomSplineKnotInterpolation::Bezier;
+    entries.set(curve, PanelKey::CurveRun, Int32(drawn));
+  }
 
   int const mask = c.GetInt32(MaskType);
   bool const masksByList = mask == OnlyListed || mask == AllButListed;

@@ -9,6 +9,7 @@
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseObject.h"
 #include "cinema/BasePlugin.h"
+#include "cinema/CustomData.h"
 #include "cinema/Description.h"
 #include "cinema/Desktop.h"
 #include "cinema/HostScript.h"
@@ -22,6 +23,7 @@
 #include "gui/GlobalPreferences.h"
 #include "gui/LinkDescriptionGui.h"
 #include "gui/multipass/passes/BasePassInterface.h"
+#include "plugin/PluginIds.h"
 #include "support/RunningPlugin.h"
 #include "utils/PanelEntries.h"
 
@@ -218,6 +220,37 @@ TEST_F(Panels, SayWhatTheyMean) {
     }
   });
   EXPECT_EQ(shortcomings, "");
+}
+
+TEST_F(Panels, DrawCurvesAsTheyRun) {
+  constexpr Int32 RUN = 2662, CURVE = 2663, CURVES_ON = 2661, CURVE_TYPE = 1009060;
+  BaseList2D* settings = BaseList2D::Alloc(Kestal::Nubrix::VideoPostType::Renderer);
+  ASSERT_TRUE(settings);
+  settings->SetParameter(DescID(CURVES_ON), true);
+  ActiveObjectManager_SetObject(OBJECTS, settings, 0, {});
+  SplineData curve;
+  curve.MakeLinearSplineBezier(3);
+  struct {
+    Int32 run;
+    CustomSplineKnotInterpolation drawn;
+  } const CASES[] = {{0, CustomSplineKnotInterpolation::Cubic},
+                     {1, CustomSplineKnotInterpolation::Linear},
+                     {4, CustomSplineKnotInterpolation::Bezier}};
+  for (auto const [run, drawn] : CASES) {
+    ASSERT_TRUE(panel->Edit(DescID(RUN), run));
+    host->Pump();
+    ASSERT_TRUE(panel->Reveal(DescID(CURVE)));
+    host->Pump();
+    ASSERT_TRUE(panel->Enter(DescID(CURVE), GeData(CURVE_TYPE, curve)));
+    GeData value;
+    settings->GetParameter(DescID(CURVE), value);
+    auto const* const entered = static_cast<SplineData const*>(value.GetCustomData(CURVE_TYPE));
+    ASSERT_EQ(entered->GetKnotCount(), 3);
+    for (Int32 i = 0; i < 3; ++i) EXPECT_EQ(entered->GetKnot(i).interpolation, drawn) << run;
+  }
+  ActiveObjectManager_SetObject(OBJECTS, nullptr, 0, {});
+  host->Pump();
+  BaseList2D::Free(settings);
 }
 
 TEST_F(Panels, LeadToTheHelpOnTheParameterBelowTheMouse) {

@@ -6,8 +6,10 @@
 #include <QPainterPath>
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "cinema/CustomData.h"
+#include "cinema/PanelKeys.h"
 #include "cinema/src/gui/Gadgets.h"
 #include "cinema/src/gui/Hand.h"
 #include "cinema/src/gui/KnotView.h"
@@ -183,7 +185,13 @@ class CurveBox : public Gadget {
     QObject::connect(mBlend, &QComboBox::activated, [this](int index) {
       Change([&](SplineKnot& knot) { knot.interpolation = CustomSplineKnotInterpolation(index); });
     });
-    mView->changed = [this] { Report(GetValue()); };
+    mView->changed = [this] {
+      if (mRun) mView->curve.SetInterpolation(*mRun);
+      Report(GetValue());
+    };
+    if (order.settings.GetType(PanelKey::CurveRun) == DataType::Integer)
+      mRun = CustomSplineKnotInterpolation(order.settings.GetInt32(PanelKey::CurveRun));
+    mBlend->setHidden(mRun.has_value());
     mView->held = [this](bool on) { Hold(on); };
     mView->chose = [this] { ShowKnot(); };
     ShowKnot();
@@ -193,6 +201,7 @@ class CurveBox : public Gadget {
     auto const* const curve = static_cast<SplineData const*>(value.GetCustomData(CurveType));
     if (!curve) return false;
     curve->CopyTo(&mView->curve);
+    if (mRun) mView->curve.SetInterpolation(*mRun);
     mView->Choose(mView->GetChosen());
     return true;
   }
@@ -202,7 +211,8 @@ class CurveBox : public Gadget {
     mView->RemoveAll();
     for (Int32 i = 0; i < wanted->GetKnotCount(); ++i) {
       SplineKnot const knot = wanted->GetKnot(i);
-      if (!mView->AddOne() || !Hand::Choose(*mBlend, int(knot.interpolation)) || !mY->Type(knot.position.y) ||
+      mView->Choose(-1);  // the last one's grips may lie where the next one begins
+      if (!mView->AddOne() || !(mRun || Hand::Choose(*mBlend, int(knot.interpolation))) || !mY->Type(knot.position.y) ||
           !mX->Type(knot.position.x))
         return false;
     }
@@ -229,6 +239,7 @@ class CurveBox : public Gadget {
     mY->SetNumber(knot.position.y);
     mBlend->setCurrentIndex(int(knot.interpolation));
   }
+  std::optional<CustomSplineKnotInterpolation> mRun;  // of all knots
   CurveView* mView;
   NumberField *mX, *mY;
   QComboBox* mBlend;
