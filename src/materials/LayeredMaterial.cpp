@@ -44,6 +44,12 @@ class LayeredMaterial final : public NubrixMaterialPlugin<LayeredMaterial, Mater
     return true;
   }
 
+  // A mask takes the place of the amount.
+  bool isEnabled(Int32 id, BaseContainer const& c) const override {
+    Optional<int> const layer = Amount.findRow(id);
+    return !(layer && hasMask(c, *layer, getMaterial()->GetDocument())) && BaseNubrixMaterial::isEnabled(id, c);
+  }
+
   bool isLinkAllowed(int id, BaseList2D& candidate) const override {
     return Mask.findRow(id) ? candidate.IsInstanceOf(NodeType::Shader) : canBeSubmaterial(candidate);
   }
@@ -136,11 +142,12 @@ class LayeredMaterial final : public NubrixMaterialPlugin<LayeredMaterial, Mater
 
  private:
   static bool isLayerOn(BaseContainer const& c, int layer) { return c.GetBool(Enabled.getId(layer), true); }
+  static bool hasMask(BaseContainer const& c, int layer, BaseDocument* document) {
+    return c.GetBool(MaskEnabled.getId(layer)) && c.GetLink(Mask.getId(layer), document, NodeType::Shader);
+  }
   // A mask shows a layer whatever its amount says.
   static bool isVisible(BaseContainer const& c, int layer, BaseDocument* document) {
-    return isLayerOn(c, layer) &&
-           (c.GetFloat(Amount.getId(layer)) > 0 ||
-            (c.GetBool(MaskEnabled.getId(layer)) && c.GetLink(Mask.getId(layer), document, NodeType::Shader)));
+    return isLayerOn(c, layer) && (c.GetFloat(Amount.getId(layer)) > 0 || hasMask(c, layer, document));
   }
 
   DynamicTableController const mTable{

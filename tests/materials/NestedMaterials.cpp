@@ -183,6 +183,11 @@ TEST_F(NestedMaterials, LayOverEachOther) {
 
   // Without a base the lowest layer takes its place.
   BaseMaterial* const layered = insert(MaterialType::Layered);
+  auto const isAmountOffered = [&] { return layered->GetEnabling(DescID(AMOUNT), {}, DESCFLAGS_ENABLE(0), nullptr); };
+  EXPECT_TRUE(isAmountOffered());
+  parametersOf(layered).SetData(MASK, mask);
+  EXPECT_FALSE(isAmountOffered()) << "beside a mask it does nothing";
+  parametersOf(layered).Remove(MASK);
   parametersOf(layered).SetLink(LAYER, blue);
   parametersOf(layered).SetLink(LAYER + 1, red);
   parametersOf(layered).SetFloat(AMOUNT + 10, 0.25);

@@ -4,6 +4,7 @@
 #include "PictureTest.h"
 #include "cinema/BaseDraw.h"
 #include "cinema/BaseObject.h"
+#include "cinema/Console.h"
 #include "cinema/HostScript.h"
 #include "lights/SunParameters.h"
 
@@ -192,6 +193,19 @@ TEST_F(SkyPictures, TagObjectAndShaderLookAlike) {
 }
 
 // Wherever the object stands, and with a texture tag as it is when new.
+TEST_F(SkyPictures, MaterialsThatHoldOthersAreNamed) {
+  std::pair<int, int> const HOLDERS[] = {{1035110, 12101}, {1036210, 16111}, {1052986, 23101}};  // with a link of each
+  for (auto const& [type, link] : HOLDERS) {
+    ClearConsole();
+    render(R"({"id": "stack", "name": "stack", "type": )" + std::to_string(type) + R"(, "params": {"12150": 0.5, ")" +
+               std::to_string(link) + R"(": {"link": "red"}}}, {"id": "red", "type": 1032100})",
+           R"({"type": 5105, "tags": [{"type": 5616, "material": "stack"}]}, {"id": "camera", "type": 5103})", 1);
+    EXPECT_TRUE(std::ranges::any_of(GetConsole(), [](::String const& line) {
+      return line.ToUtf8().find("\"stack\" is black around the scene") != std::string::npos;
+    })) << type;
+  }
+}
+
 TEST_F(SkyPictures, BackgroundsLieFlatBehindTheScene) {
   auto const show = [&](std::string const& place, std::string const& tag) {
     return render(

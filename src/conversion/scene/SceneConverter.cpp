@@ -1,7 +1,9 @@
 #include "conversion/scene/SceneConverter.h"
 
 #include "cinema/BaseDocument.h"
+#include "cinema/BaseTag.h"
 #include "cinema/MainLoop.h"
+#include "cinema/NodeTypes.h"
 #include "conversion/PhysicalConversion.h"
 #include "conversion/scene/definitions/ConvertedKeys.h"
 #include "conversion/scene/definitions/Task.h"
@@ -106,8 +108,13 @@ void SceneConverter::convertScene(BaseDocument& host, Flags<ConversionType> type
         add(*material);
       }
   if (types.has(ConversionType::Objects))
-    for (ObjectIterator object(host.GetFirstObject()); object; ++object)
-      if (Factory::convertType(**object)) add(**object);
+    for (ObjectIterator object(host.GetFirstObject()); object; ++object) {
+      if (Factory::convertType(**object)) {
+        add(**object);
+      } else if (BaseTag const* const tag = (*object)->GetTag(NodeType::TarvCompositingTag)) {
+        rest.push_back(Converter::convertString(tag->GetLabel() + " of " + (*object)->GetLabel()));
+      }
+    }
   runTasks(tasks);
 
   if (undo) {

@@ -2,11 +2,14 @@
 
 #include <unordered_set>
 
+#include "cinema/BaseMaterial.h"
 #include "materials/utils/C4DColorMixedMapSlot.h"
 #include "materials/utils/RawMaterialData.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/materials/MaterialSlot.h"
 #include "renderer/materials/ShaderMaps.h"
+#include "utils/Converter.h"
+#include "utils/Logging.h"
 
 namespace Kestal::Nubrix {
 
@@ -56,6 +59,8 @@ EnvironmentMap createEnvironmentMap(MaterialPool& pool, BaseMaterial* material, 
     emission = physical->emission.get();
     surface = physical->baseColor.get();
   } else {
+    reportWarning(Converter::convertString(material->GetLabel()) +
+                  " is black around the scene: use a Light Material there");
     return {ColorOrMap(pool.getSpecialMap(Detail::MaterialPoolSpecialMap::Fallback))};
   }
 

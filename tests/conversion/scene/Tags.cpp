@@ -1,4 +1,5 @@
 // What conversions know of tags, and what becomes of them.
+#include "cinema/Console.h"
 #include "conversion/scene/ConversionTest.h"
 #include "conversion/scene/definitions/tags/CinemaCompositingTag.h"
 #include "conversion/scene/definitions/tags/CinemaTargetTag.h"
@@ -25,12 +26,18 @@ TEST_F(ForeignTags, HaveTheValuesOfNewNodes) {
   EXPECT_EQ(getDifferences<Cinema::CompositingTag>(), Ids{});
 }
 
+// Of lamps. On other objects they do nothing, which is said.
 TEST_F(ForeignTags, ForCompositingBecomeTheHosts) {
-  open(R"("objects": [{ "type": 5102, "name": "lamp", "tags": [
+  ClearConsole();
+  open(R"("objects": [{ "type": 5159, "name": "cube", "tags": [{ "type": 1021738, "name": "matte" }] },
+                      { "type": 5102, "name": "lamp", "tags": [
             { "type": 1021738, "params": { "1100": false, "1550": false, "1103": false, "1130": true,
                                            "1134": [0.2, 0.4, 0.6] } },
             { "type": 5613 }] }])");
   convert();
+  EXPECT_TRUE(std::ranges::any_of(GetConsole(), [](::String const& line) {
+    return line.ToUtf8().find("Left as they are: \"matte\" of \"cube\"") != std::string::npos;
+  }));
   BaseTag* const tag = findObject("lamp")->GetFirstTag();
   ASSERT_EQ(tag->GetType(), NodeType::CompositingTag);
   EXPECT_EQ(tag->GetNext()->GetType(), NodeType::DisplayTag);
