@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 
+#include <csignal>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
@@ -240,6 +241,12 @@ TEST_F(Program, TheDeskSavesCopiesWhenItIsEndedFromOutside) {
     EXPECT_EQ(Run("--open " + (copies / "cube.json").string() + " --dump-node object/Sphere"), 0) << output;
     fs::remove_all(copies);
   }
+  // It has one already when nobody asks.
+  constexpr int Killed = 128 + SIGKILL;
+  EXPECT_EQ(Run("--open cube.json --command 5160 --show 2>&1 & host=$!; cd " + folder.string() +
+                "; until [ -s cache/nubrix/backups/cube.json ]; do sleep 0.05; done; kill -KILL $host; wait $host"),
+            Killed);
+  EXPECT_EQ(Run("--open cache/nubrix/backups/cube.json --dump-node object/Sphere"), 0) << output;
 }
 
 // Qt's own server would let the whole network in.

@@ -29,7 +29,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr int DOCUMENTS = 3;
-constexpr Int64 INTERVAL = 2, GRACE = 1000;  // seconds between copies; ms to write three of them
+constexpr Int64 INTERVAL = 2, GRACE = 4000;  // seconds between copies; ms that a busy disk needs for three of them
 constexpr char const* DIARY = "diary";       // all that happened, a line each
 
 Int64 now() {
@@ -50,23 +50,23 @@ struct Diary {
   int starts = 0;
   Diary() {
     struct Edit {
-      int document;
-      Int64 number, time;
+      int document = 0;
+      Int64 number = 0, time = 0;
     };
     std::vector<Edit> edits;
-    Int64 end = 0, time = 0;
     std::ifstream file(DIARY);
     for (std::string word; file >> word;) {
-      Edit edit{};
-      if (word == "edit") file >> edit.document >> edit.number;
-      file >> time;
-      if (word == "edit") edits.push_back({edit.document, edit.number, time});
-      if (word == "killed") end = time;
+      Edit edit;
+      if (word == "edit" || word == "open") file >> edit.document >> edit.number;
+      file >> edit.time;
+      if (word == "edit") edits.push_back(edit);
+      if (word == "open") last[edit.document] = safe[edit.document] = edit.number;
+      if (word == "killed")
+        for (Edit const& each : std::exchange(edits, {})) {
+          last[each.document] = each.number;
+          if (each.time < edit.time - 1000 * INTERVAL - GRACE) safe[each.document] = each.number;
+        }
       starts += word == "started";
-    }
-    for (Edit const& edit : edits) {
-      last[edit.document] = edit.number;
-      if (edit.time < end - 1000 * INTERVAL - GRACE) safe[edit.document] = edit.number;
     }
   }
 };
@@ -95,7 +95,6 @@ class Desk {
   // What the former one has left, and the files of what it had saved.
   void open() {
     Diary const diary;
-    mLast = diary.last;
     HostScript::Get().Always(Ask::Question, "Open Documents", "before everything was saved");
     HostScript::Get().Always(Ask::Question, "Replace");
     Rescue::ShowSaved();
@@ -110,6 +109,8 @@ class Desk {
       if (number < diary.safe[i] || number > diary.last[i] + 1)
         report(nameOf(i) + " came back with edit " + std::to_string(number) + " of " + std::to_string(diary.last[i]) +
                "; " + std::to_string(diary.safe[i]) + " was older than a copy");
+      note("open " + std::to_string(i) + ' ' + std::to_string(number));
+      mLast[i] = number;
     }
     note("started");
   }

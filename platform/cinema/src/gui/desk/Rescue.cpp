@@ -47,6 +47,7 @@ struct Kept {
   UInt32 edits = 0;  // that the copy has
   Int64 due = 0;     // when the next may be made
   BaseDocument* Find() const { return static_cast<BaseDocument*>(document.ForceGetLink()); }
+  Bool IsSafe() const { return !Find() || !Find()->IsChanged(); }  // saved or closed by the user
 };
 
 // Writes a clone of a document while the user goes on editing, and before it the note that tells of the copy.
@@ -85,6 +86,7 @@ class Copies {
  private:
   Kept& Find(BaseDocument&);
   void EndWriting(Int64 nextTry);
+  void RemoveSafe();
   void ForgetSafe();
   Bool Place(Kept&, BaseDocument&);
   Bool Save(BaseDocument&);  // false: the next start knows nothing of it
@@ -112,19 +114,18 @@ void Copies::FillNote() {
     if (kept.entry.copy.IsSet()) mNote.documents.push_back(kept.entry);
 }
 
-// Documents that were saved or closed.
+// Their copies go at once: the next start must not offer what is older than the document's own file.
+void Copies::RemoveSafe() {
+  for (Kept& kept : mKept)
+    if (kept.IsSafe() && kept.entry.copy.IsSet() && !kept.document.SameTarget(mWritten))
+      RemoveFile(std::exchange(kept.entry.copy, {}));
+}
+
 void Copies::ForgetSafe() {
-  std::vector<Filename> unused;
-  std::erase_if(mKept, [&](Kept const& kept) {
-    BaseDocument const* const document = kept.Find();
-    if (document && document->IsChanged()) return false;
-    if (kept.entry.copy.IsSet()) unused.push_back(kept.entry.copy);
-    return true;
-  });
-  if (unused.empty()) return;
+  RemoveSafe();
+  if (std::erase_if(mKept, [](Kept const& kept) { return kept.IsSafe(); }) == 0) return;
   FillNote();
   mNote.Write();
-  for (Filename const& copy : unused) RemoveFile(copy);
 }
 
 void Copies::EndWriting(Int64 nextTry) {
@@ -154,6 +155,7 @@ Bool Copies::Place(Kept& kept, BaseDocument& document) {
 
 Bool Copies::KeepOne(Int32 interval) {
   constexpr Int64 Bearable = 50, MostIntervals = 10;  // ms that the user waits for it
+  RemoveSafe();
   if (mWriter.IsRunning()) return true;
   Int64 const now = GetHostClock(), nextTry = now + interval * MostIntervals;  // nobody wants to hear of it every time
   EndWriting(nextTry);
