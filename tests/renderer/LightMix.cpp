@@ -1,15 +1,18 @@
 // The light of a render, taken apart by where it comes from, and put together anew.
 #include <algorithm>
+#include <map>
 #include <sstream>
 
 #include "PassListTest.h"
 #include "app/Plugin.h"
+#include "cinema/BaseMaterial.h"
 #include "cinema/BaseTag.h"
 #include "cinema/HostScript.h"
 #include "gui/multipass/passes/LightSelectParameters.h"
 #include "kestal/MainThread.h"
 #include "lights/SkyParameters.h"
 #include "lights/SunParameters.h"
+#include "materials/LightMaterialParameters.h"
 #include "renderer/utils/LightMixBaker.h"
 #include "renderer/utils/LightMixProperties.h"
 #include "renderer/utils/SynchronizedSettings.h"
@@ -348,6 +351,9 @@ TEST_F(MixedRender, CanBeBakedIntoTheLights) {
       {"lamp", makeBall("lamp")},
       {"textured lamp", makeBall("textured")},
       {"mixed lamp", makeBall("mixed")},
+      {"lamp in a select material", makeBall("selected")},
+      {"lamp in a layered material", makeBall("layered")},
+      {"lamp in a ray-switch material", makeBall("switched")},
       {"host luminance", makeBall("luminance")},
       {"textured host luminance", makeBall("textured luminance")},
       {"host luminance, not converted", makeBall("ignored luminance")},
@@ -362,6 +368,9 @@ TEST_F(MixedRender, CanBeBakedIntoTheLights) {
   constexpr char BAKED_MATERIALS[] = R"("materials": [
       { "type": 1032100, "id": "grey", "params": { "4300": [0.7, 0.7, 0.7] } },
       { "type": 1035372, "id": "lamp", "params": { "14101": [1, 0.5, 0.8], "14110": 2.0 } },
+      { "type": 1052986, "id": "selected", "params": { "23101": { "link": "grey" }, "23040": 1, "23111": { "link": "lamp" } } },
+      { "type": 1035110, "id": "layered", "params": { "12100": { "link": "selected" } } },
+      { "type": 1036210, "id": "switched", "params": { "16111": { "link": "lamp" }, "16141": { "link": "grey" } } },
       { "type": 1035372, "id": "textured", "params": { "14102": { "link": "a" }, "14103": 2.0 },
         "shaders": [{ "type": 5832, "id": "a", "params": { "1000": [0.9, 0.5, 0.3] } }] },
       { "type": 1035372, "id": "mixed", "params": { "14101": [0, 0.5, 1], "14102": { "link": "b" }, "14104": 0.5 },
@@ -417,6 +426,44 @@ TEST_F(MixedRender, CanBeBakedIntoTheLights) {
     }
 }
 
+TEST_F(LightMix, BakingOneLampLeavesTheOthersThatWearItsMaterial) {
+  constexpr Int32 FIRST = 23101;  // of the select material
+  auto const wearing = [](char const* name, char const* material) {
+    return std::string(R"(, { "type": 5160, "name": ")") + name + R"(", "tags": [{ "type": 5616, "material": ")" +
+           material + "\" }] }";
+  };
+  struct {
+    char const* baked;
+    std::map<std::string, double> levels;  // of all
+  } const CASES[] = {{"first", {{"first", 4}, {"second", 1}, {"chosen", 1}, {"plain", 0}}},
+                     {"chosen", {{"first", 1}, {"second", 1}, {"chosen", 4}, {"plain", 0}}},
+                     {"plain", {{"first", 1}, {"second", 1}, {"chosen", 1}, {"plain", 0}}}};
+  for (auto const& [baked, levels] : CASES) {
+    SCOPED_TRACE(baked);
+    open("", 1,
+         R"({ "type": 5103, "id": "cam" })" + wearing("first", "lamp") + wearing("second", "lamp") +
+             wearing("chosen", "choice") + wearing("plain", "grey"),
+         R"("materials": [{ "type": 1035372, "id": "lamp" }, { "type": 1032100, "id": "grey" },
+                          { "type": 1052986, "id": "choice", "params": { "23101": { "link": "lamp" } } }], )");
+    UndoHandle undo(*document, UndoHandle::Mode::OwnGroup);
+    EXPECT_EQ(LightMixBaker(*document, {1, 1, 1}, 4, &undo).bake({document->FindObject(baked)}),
+              std::string(baked) != "plain");
+    undo.reset();
+    auto const getLevel = [&](std::string const& name) {
+      BaseObject* const object = document->FindObject(name.c_str());
+      BaseMaterial* material = static_cast<TextureTag*>(object->GetTag(NodeType::TextureTag))->GetMaterial();
+      if (material->GetType() == MaterialType::Select)
+        material =
+            static_cast<BaseMaterial*>(material->GetDataInstance()->GetLink(FIRST, document, NodeType::Material));
+      bool const isLamp = material->GetType() == MaterialType::Light;
+      return isLamp ? material->GetDataInstance()->GetFloat(LightMaterialParameter::Emission.level, 1) : 0;
+    };
+    for (auto const& [name, level] : levels) EXPECT_EQ(getLevel(name), level) << name;
+    if (document->Undo())
+      for (auto const& [name, level] : levels) EXPECT_EQ(getLevel(name), name == "plain" ? 0 : 1) << name << " undone";
+  }
+}
+
 TEST_F(LightMix, SaysWhichColorsCannotBeBaked) {
   open("", 1, R"({ "type": 5103, "id": "cam" },
       { "type": 1032153, "name": "physical sun", "params": { "7010": true, "7004": 2.0 } },
@@ -427,7 +474,7 @@ TEST_F(LightMix, SaysWhichColorsCannotBeBaked) {
   LightMixBaker baker(*document, {1, 0.5f, 0}, 0.5f);
   for (BaseObject* object = document->GetFirstObject()->GetNext(); object; object = object->GetNext()) {
     SCOPED_TRACE(object->GetName().ToUtf8());
-    EXPECT_TRUE(baker.bake(*object));
+    EXPECT_TRUE(baker.bake({object}));
     std::string said;
     for (std::string const& line : takeLines()) said += line;
     EXPECT_EQ(said.find(object->GetName().ToUtf8()) != said.npos, object->GetName() != "plain sky") << said;

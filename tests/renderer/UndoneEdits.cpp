@@ -31,8 +31,10 @@ class UndoneEdits : public RandomEdits {
     using namespace Kestal::Nubrix;
     UndoHandle undo(*document, UndoHandle::Mode::OwnGroup);
     LightMixBaker baker(*document, {0.5f, 1, 0.7f}, 1.5f, &undo);
+    Kestal::Stack<BaseObject*> objects;
     for (int i = 0; i < 3; ++i)
-      if (BaseObject* const object = pickObject()) baker.bake(*object);
+      if (BaseObject* const object = pickObject()) objects.push_back(object);
+    baker.bake(objects);
   }
   void takeAtmosphere() {
     using namespace Kestal::Nubrix;

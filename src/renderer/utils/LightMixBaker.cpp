@@ -79,11 +79,19 @@ LightMixBaker::Strength LightMixBaker::scale(Strength const& old, bool hasDispla
 
 // --- objects ---
 
-bool LightMixBaker::bake(BaseObject& object, bool withChildren) {
-  bool isBaked = mBaked.insert(&object).second && bakeObject(object);
-  for (BaseObject* child = object.GetDown(); child; child = child->GetNext())
-    if (withChildren || child->HasBits(NodeBit::Control)) isBaked |= bake(*child, withChildren);
+bool LightMixBaker::bake(Stack<BaseObject*> const& objects) {
+  mObjects.clear();
+  for (BaseObject* object : objects) addWithGenerated(*object);
+  findForeignMaterials();
+  bool isBaked = false;
+  for (BaseObject* object : mObjects) isBaked |= bakeObject(*object);
   return isBaked;
+}
+
+void LightMixBaker::addWithGenerated(BaseObject& object) {
+  if (mBaked.insert(&object).second) mObjects.push_back(&object);
+  for (BaseObject* child = object.GetDown(); child; child = child->GetNext())
+    if (child->HasBits(NodeBit::Control)) addWithGenerated(*child);
 }
 
 bool LightMixBaker::bakeObject(BaseObject& object) {
@@ -182,18 +190,6 @@ void LightMixBaker::bakeSky(BaseObject& sky) {
     shown.mode = OfDocument;
   }
   sky.SetColorProperties(&shown);
-}
-
-bool LightMixBaker::bakeMaterials(BaseObject& object, bool withSurfaceColors) {
-  bool hasMaterial = false;
-  for (BaseTag* tag = object.GetFirstTag(); tag; tag = tag->GetNext()) {
-    BaseMaterial* const material =
-        tag->IsInstanceOf(NodeType::TextureTag) ? static_cast<TextureTag*>(tag)->GetMaterial() : nullptr;
-    if (!material) continue;
-    hasMaterial = true;
-    if (mBaked.insert(material).second) bakeMaterial(*material, withSurfaceColors);
-  }
-  return hasMaterial;
 }
 
 }

@@ -1,23 +1,24 @@
 #pragma once
 
+#include <unordered_map>
 #include <unordered_set>
 
 #include "cinema/BaseDocument.h"
 #include "kestal/Color.h"
 #include "materials/utils/C4DColorMixedMapSlot.h"
+#include "materials/utils/SubmaterialList.h"
 #include "utils/DocumentUtils.h"
 
 namespace Kestal::Nubrix {
 
 // Multiplies the light of objects by a colour and an intensity, in the parameters of lights, skies and glowing
-// materials. Each of them is changed once, however often it is reached. The undo step belongs to the caller. Main
-// thread.
+// materials, also of those inside of others. Each of them is changed once, however often it is reached. Materials that
+// other objects wear, too, stay theirs: the baked ones get copies. The undo step belongs to the caller. Main thread.
 class LightMixBaker : public Noncopyable {
  public:
   LightMixBaker(BaseDocument&, Rgb const& color, float intensity, UndoHandleRef = nullptr);
-  // Also what generators make of the objects below it; `withChildren`: all that lies below it. False: it gives no
-  // light.
-  bool bake(BaseObject&, bool withChildren = false);
+  // All at once, with what generators make of the objects below them. False: they give no light.
+  bool bake(Stack<BaseObject*> const&);
 
  private:
   struct Strength {
@@ -30,10 +31,13 @@ class LightMixBaker : public Noncopyable {
   Strength scale(Strength const&, bool hasDisplayLevel) const;
 
   void addUndo(Int32 type, BaseList2D&) const;
+  void addWithGenerated(BaseObject&);
+  void findForeignMaterials();
   bool bakeObject(BaseObject&);
   bool bakeTarvLight(BaseObject&);
   void bakeSky(BaseObject&);
   bool bakeMaterials(BaseObject&, bool withSurfaceColors);
+  BaseMaterial* copyMaterial(BaseMaterial&, BaseObject const& wearer) const;
   void bakeMaterial(BaseMaterial&, bool withSurfaceColors);
   void bakeChannel(BaseMaterial&, ColorMapIdSet const&, bool glows);
   void bakeTexture(BaseMaterial&, ColorMapIdSet const&, BaseShader*);
@@ -43,6 +47,9 @@ class LightMixBaker : public Noncopyable {
   double const mIntensity;
   bool const mIsDisplay;  // how the document stores colours
   UndoHandleRef const mUndo;
+  Stack<BaseObject*> mObjects;                                 // in the order of baking
+  SubmaterialClosure mForeign{false};                          // materials that other objects wear
+  std::unordered_map<BaseMaterial*, BaseMaterial*> mVersions;  // of what the objects wore: itself, or a copy
   std::unordered_set<BaseList2D const*> mBaked;
 };
 

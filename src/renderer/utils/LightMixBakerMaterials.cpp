@@ -5,7 +5,9 @@
 
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseShader.h"
+#include "cinema/BaseTag.h"
 #include "cinema/NodeTypes.h"
+#include "cinema/RenderData.h"
 #include "conversion/scene/Conversion.h"
 #include "materials/LightMaterialParameters.h"
 #include "materials/NubrixMaterialParameters.h"
@@ -14,7 +16,10 @@
 #include "materials/shaders/OutputParameters.h"
 #include "materials/utils/CinemaMaterialParameters.h"
 #include "plugin/PluginIds.h"
+#include "renderer/RenderVP.h"
 #include "renderer/utils/LightMixBaker.h"
+#include "utils/NodeLinks.h"
+#include "utils/NodeUtils.h"
 
 namespace Kestal::Nubrix {
 
@@ -37,6 +42,21 @@ constexpr LightChannel CHANNELS[] = {
     {MaterialType::Light, 0, toIds(LightMaterialParameter::Emission)},
 };
 
+// Null: the material itself gives no light.
+LightChannel const* findChannel(BaseMaterial& material, bool withSurfaceColors) {
+  BaseContainer const& c = *material.GetDataInstance();
+  auto const* const channel = std::ranges::find_if(CHANNELS, [&](LightChannel const& each) {
+    return material.IsInstanceOf(each.material) && (!each.on || c.GetBool(each.on)) &&
+           (each.glows || withSurfaceColors);
+  });
+  return channel == std::end(CHANNELS) ? nullptr : channel;
+}
+
+template<class Visit> void forEachTextureTag(BaseObject& object, Visit const& visit) {
+  for (BaseTag* tag = object.GetFirstTag(); tag; tag = tag->GetNext())
+    if (tag->IsInstanceOf(NodeType::TextureTag)) visit(static_cast<TextureTag&>(*tag));
+}
+
 // Either the level of the whole channel or, in the host's materials, that of its colour.
 Int32 getLevelId(ColorMapIdSet const& ids) { return ids.multiplierId ? ids.multiplierId : ids.colorScaleId; }
 
@@ -53,19 +73,75 @@ BaseShader* insertAbove(BaseMaterial& material, BaseShader& texture, Int32 type,
 
 }
 
-void LightMixBaker::bakeMaterial(BaseMaterial& material, bool withSurfaceColors) {
-  BaseContainer const& c = *material.GetDataInstance();
-  for (LightChannel const& channel : CHANNELS) {
-    if (!material.IsInstanceOf(channel.material) || (channel.on && !c.GetBool(channel.on))) continue;
-    if (!channel.glows && !withSurfaceColors) continue;
-    addUndo(UNDOTYPE::Node, material);  // its shaders, too
-    ColorMapIdSet ids = channel.ids;
-    // Where renders convert the material, the brightness of its luminance is the level of the whole channel.
-    if (channel.glows && Conversion::Factory::convertType(material)) std::swap(ids.multiplierId, ids.colorScaleId);
-    bakeChannel(material, ids, channel.glows);
-    material.SetDirty(Dirty::Data);
-    return;
+// --- who wears them ---
+
+void LightMixBaker::findForeignMaterials() {
+  for (Detail::C4DNodeIterator<BaseObject> object(mDocument.GetFirstObject()); object; ++object)
+    if (!mBaked.contains(*object))
+      forEachTextureTag(**object, [&](TextureTag& tag) { mForeign.addClosure(tag.GetMaterial()); });
+  // The render settings have environments.
+  if (BaseVideoPost* const settings = RenderVP::find(&mDocument))
+    forEachLinkedNode(*settings, [&](BaseList2D& linked, bool) {
+      if (linked.IsInstanceOf(NodeType::Material)) mForeign.addClosure(static_cast<BaseMaterial*>(&linked));
+    });
+}
+
+bool LightMixBaker::bakeMaterials(BaseObject& object, bool withSurfaceColors) {
+  SubmaterialClosure worn(false);
+  forEachTextureTag(object, [&](TextureTag& tag) { worn.addClosure(tag.GetMaterial()); });
+  auto const hasLight = [&](BaseMaterial* material) {
+    SubmaterialClosure inside(false);
+    inside.addClosure(material);
+    return std::ranges::any_of(inside.links(), [&](SubmaterialList::Entry const& entry) {
+      return findChannel(*entry.material, withSurfaceColors);
+    });
+  };
+
+  // What others wear, too, is copied together with all around it that they wear.
+  bool isBaked = false, isCopied = false;
+  for (auto const& [material, parents] : worn.links()) {
+    if (!hasLight(material)) continue;
+    isBaked = true;
+    BaseMaterial*& version = mVersions.try_emplace(material, nullptr).first->second;
+    if (!version) version = mForeign.links()[material] ? copyMaterial(*material, object) : material;
+    isCopied |= version != material;
   }
+  if (isCopied) {
+    worn.links().restoreLinksOnMappedMaterials(mVersions, mUndo);
+    forEachTextureTag(object, [&](TextureTag& tag) {
+      auto const version = mVersions.find(tag.GetMaterial());
+      if (version == mVersions.end() || version->second == tag.GetMaterial()) return;
+      addUndo(UNDOTYPE::CHANGE_SMALL, tag);
+      tag.SetMaterial(version->second);
+    });
+  }
+  for (auto const& [material, parents] : worn.links())
+    if (auto const version = mVersions.find(material); version != mVersions.end())
+      if (mBaked.insert(version->second).second) bakeMaterial(*version->second, withSurfaceColors);
+  return isBaked;
+}
+
+// The same one when the host has no memory.
+BaseMaterial* LightMixBaker::copyMaterial(BaseMaterial& material, BaseObject const& wearer) const {
+  auto* const copy = static_cast<BaseMaterial*>(material.GetClone(COPYFLAGS::None));
+  if (!copy) return &material;
+  copy->SetName(material.GetName() + "_" + wearer.GetName());
+  mDocument.InsertMaterial(copy);
+  addUndo(UNDOTYPE::NEWOBJ, *copy);
+  return copy;
+}
+
+// --- their light ---
+
+void LightMixBaker::bakeMaterial(BaseMaterial& material, bool withSurfaceColors) {
+  LightChannel const* const channel = findChannel(material, withSurfaceColors);
+  if (!channel) return;
+  addUndo(UNDOTYPE::Node, material);  // its shaders, too
+  ColorMapIdSet ids = channel->ids;
+  // Where renders convert the material, the brightness of its luminance is the level of the whole channel.
+  if (channel->glows && Conversion::Factory::convertType(material)) std::swap(ids.multiplierId, ids.colorScaleId);
+  bakeChannel(material, ids, channel->glows);
+  material.SetDirty(Dirty::Data);
 }
 
 void LightMixBaker::bakeChannel(BaseMaterial& material, ColorMapIdSet const& ids, bool glows) {

@@ -10,6 +10,7 @@
 #include "cinema/RenderDocument.h"
 #include "gui/multipass/passes/BasePassInterface.h"
 #include "gui/multipass/passes/LightSelectParameters.h"
+#include "lights/LightChecks.h"
 #include "nubrixcore/SettingIds.h"
 #include "nubrixui/PictureLook.h"
 #include "renderer/Multipass.h"
@@ -110,15 +111,20 @@ std::unordered_set<BaseMaterial*> getMaterials(BaseDocument const& document) {
   return materials;
 }
 
-// An instance shares its lights with others, so a copy of them takes its place, also in the lists of the passes.
-bool bakeInstance(BaseDocument& document, BaseObject& instance, LightMixBaker& baker, UndoHandle& undo) {
+// An instance shares its lights with others, so copies of them take its place, also in the lists of the passes. Empty:
+// it shows none.
+Stack<BaseObject*> replaceWithCopies(BaseDocument& document, BaseObject& instance, UndoHandle& undo) {
+  if (!isLightNode(&instance, {}, Flags(LightCheckFlags::ResolveInstances) | LightCheckFlags::IgnoreVisibility))
+    return {};
   std::unordered_set<BaseMaterial*> const former = getMaterials(document);
   auto* const copy = static_cast<BaseObject*>(replaceInstancesWithCopies(&instance, &document).copy);
-  if (!copy) return false;
+  if (!copy) return {};
+  Stack<BaseObject*> copies;
+  constexpr int BELOW = 1;
+  for (Detail::C4DNodeIterator<BaseObject> copied(copy, BELOW); copied; ++copied) copies.push_back(*copied);
   undo.addUndo(UNDOTYPE::NEWOBJ, copy);
   for (BaseMaterial* material : getMaterials(document))  // it has materials of its own
     if (!former.contains(material)) undo.addUndo(UNDOTYPE::NEWOBJ, material);
-  bool const isBaked = baker.bake(*copy, true);
   for (BaseList2D* pass : getAllPasses(*document.FindSceneHook(NubrixMultipassHook::PLUGIN_ID))) {
     BaseContainer& c = *pass->GetDataInstance();
     auto const* const sources =
@@ -140,7 +146,7 @@ bool bakeInstance(BaseDocument& document, BaseObject& instance, LightMixBaker& b
   instance.Remove();
   BaseObject* removed = &instance;
   BaseObject::Free(removed);
-  return isBaked;
+  return copies;
 }
 
 }
@@ -374,14 +380,17 @@ bool LightMixProperties::bake(RenderSession& session, RenderElementParams::Light
       if (!sky.pointer) rendered.push_back(source);
   }
   UndoHandle undo(*document, UndoHandle::Mode::OwnGroup);
-  LightMixBaker baker(*document, {float(newColor.x), float(newColor.y), float(newColor.z)}, float(newIntensity), &undo);
-  bool isBaked = false;
+  Stack<BaseObject*> lit;
   for (void const* node : rendered) {
     BaseObject* const object = session.findOriginalObject(*document, static_cast<BaseObject const*>(node));
     if (!object) continue;
-    isBaked |= object->IsInstanceOf(Oinstance) ? bakeInstance(*document, *object, baker, undo) : baker.bake(*object);
+    if (object->IsInstanceOf(Oinstance))
+      for (BaseObject* copy : replaceWithCopies(*document, *object, undo)) lit.push_back(copy);
+    else
+      lit.push_back(object);
   }
-  if (!isBaked) return false;
+  LightMixBaker baker(*document, {float(newColor.x), float(newColor.y), float(newColor.z)}, float(newIntensity), &undo);
+  if (!baker.bake(lit)) return false;
 
   // The lights have it now: in the next render the mix has nothing to add.
   if (pass) {
