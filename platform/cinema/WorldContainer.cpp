@@ -118,8 +118,6 @@ void SaveWorldPreferences() {
     CopyChanges(GetKnown(), now, stored);
   else
     stored = now;
-  if (Write(stored))
-    GetKnown() = now;
-  else
-    GePrint("The preferences could not be saved to " + PreferencesFile().GetString());
+  GetKnown() = now;  // also when it fails, which is said once
+  if (!Write(stored)) GePrint("The preferences could not be saved to " + PreferencesFile().GetString());
 }
