@@ -4,12 +4,16 @@
 
 namespace Kestal::Nubrix {
 
-BaseObject* findShownObject(BaseObject& object, BaseDocument const* document) {
+BaseObject* findLinkedObject(BaseObject& object, BaseDocument const* document) {
   if (!object.IsInstanceOf(Oinstance)) return nullptr;
+  return object.GetDataInstance()->GetObjectLink(InstanceParameter::LinkedObject, document);
+}
+
+BaseObject* findShownObject(BaseObject& object, BaseDocument const* document) {
+  BaseObject* const linked = findLinkedObject(object, document);
   using namespace InstanceParameter;
-  BaseContainer const& c = *object.GetDataInstance();
-  Int32 const mode = c.GetInt32(Mode);
-  return mode == RenderInstance || mode == MultiInstance ? c.GetObjectLink(LinkedObject, document) : nullptr;
+  Int32 const mode = linked ? object.GetDataInstance()->GetInt32(Mode) : Int32(Plain);
+  return mode == RenderInstance || mode == MultiInstance ? linked : nullptr;
 }
 
 // null: a single instance

@@ -10,6 +10,8 @@ constexpr Int32 LinkedObject = 1001, Mode = 1002;
 enum Modes : Int32 { Plain, RenderInstance, MultiInstance };
 }
 
+// What an instance object of any mode refers to; null: it is none, or has no link.
+BaseObject* findLinkedObject(BaseObject&, BaseDocument const*);
 // What a render instance or a multi-instance shows; null: the object is neither, or shows nothing.
 BaseObject* findShownObject(BaseObject&, BaseDocument const*);
 

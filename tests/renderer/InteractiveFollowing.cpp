@@ -227,20 +227,28 @@ TEST_F(InteractiveFollowing, SunsOfSkyShaders) {
 }
 
 TEST_F(InteractiveFollowing, OriginalsOfInstancesThatAreMeasured) {
-  start(std::string(CAMERA) + LAMP + R"(
+  for (char const* instance :
+       {R"("1001": { "link": "box" }, "1002": 1)", R"("1001": { "link": "box" })", R"("1001": { "link": "other" })"}) {
+    SCOPED_TRACE(instance);
+    start(std::string(CAMERA) + LAMP + R"(
     { "type": 5140, "name": "group", "children": [
       { "type": 5159, "id": "box", "name": "box", "renderMode": 1, "params": { "1100": [100, 100, 100] } }] },
-    { "type": 5126, "id": "instance", "pos": [-100, 0, 0], "params": { "1001": { "link": "box" }, "1002": 1 } },
+    { "type": 5126, "id": "other", "pos": [9000, 0, 0], "params": { "1001": { "link": "box" } } },
+    { "type": 5126, "id": "instance", "pos": [-100, 0, 0], "params": { )" +
+              instance + R"( } },
     { "type": 5168, "pos": [0, -100, 0], "tags": [{ "type": 5616, "material": "near" }] })",
-        R"({ "type": 1032100, "id": "near", "params": { "4301": { "link": "distance" } }, "shaders": [
+          R"({ "type": 1032100, "id": "near", "params": { "4301": { "link": "distance" } }, "shaders": [
              { "type": 1055348, "id": "distance", "params": { "26011": 50.0, "26012": 200.0,
                "26051": { "custom": 1009290, "data": [["instance", 0]] } } }] })");
-  expectFollowed({{"larger", [&] { set(get("box"), CUBE_SIZE, GeData(::Vector(300, 150, 100))); }},
-                  {"another object below it", [&] {
-                     BaseObject* const ball = BaseObject::Alloc(Osphere);
-                     ball->SetAbsPos({250, 0, 0});
-                     document->InsertObject(ball, &get("box"), nullptr);
-                   }}});
+    expectFollowed({{"larger", [&] { set(get("box"), CUBE_SIZE, GeData(::Vector(300, 150, 100))); }},
+                    {"another object below it", [&] {
+                       BaseObject* const ball = BaseObject::Alloc(Osphere);
+                       ball->SetAbsPos({250, 0, 0});
+                       document->InsertObject(ball, &get("box"), nullptr);
+                     }}});
+    stop();
+    KillDocument(document);
+  }
 }
 
 TEST_F(InteractiveFollowing, VolumesInSelectMaterials) {

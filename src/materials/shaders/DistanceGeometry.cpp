@@ -1,6 +1,7 @@
 #include "materials/shaders/DistanceGeometry.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "cinema/ModelingCommand.h"
 #include "cinema/NodeTypes.h"
@@ -46,12 +47,20 @@ class Collector {
  private:
   // Those that only refer to their object have no cache.
   void followInstance(InstanceObject& instance, Matrix const& place) {
+    tellOfOriginals(instance);
     BaseObject* const target = findShownObject(instance, instance.GetDocument());
     bool const isCircle = std::ranges::find(mPath, target) != mPath.end();
     if (!target || isCircle) return;
-    if (mFollowed) mFollowed(*target);
     if (!instance.IsMultiInstance()) return collect(*target, place, true);
     for (Int32 i = 0; i < instance.GetInstanceCount(); ++i) collect(*target, instance.GetInstanceMatrix(i), true);
+  }
+
+  // Caches hold copies, also of what an instance shows by way of others.
+  void tellOfOriginals(BaseObject& instance) {
+    BaseDocument const* const document = instance.GetDocument();
+    BaseObject* original = mFollowed ? findLinkedObject(instance, document) : nullptr;
+    for (; original && mOriginals.insert(original).second; original = findLinkedObject(*original, document))
+      mFollowed(*original);
   }
 
   void addShape(BaseObject& object, Matrix const& place) {
@@ -124,6 +133,7 @@ class Collector {
   ExcludedNodes const& mChosen;
   Function<void(BaseObject&)> const& mFollowed;
   Stack<BaseObject*> mPath;
+  std::unordered_set<BaseObject*> mOriginals;
   Stack<TriangleGeometry> mResult;
 };
 
