@@ -4,6 +4,8 @@
 #include "cinema/Desktop.h"
 #include "materials/NubrixMaterialParameters.h"
 #include "materials/nodesystem/NodeEditorWindow.h"
+#include "materials/shaders/BitmapParameters.h"
+#include "materials/shaders/NormalParameters.h"
 #include "materials/shaders/SharedShader.h"
 
 using namespace Kestal::Nubrix;
@@ -89,6 +91,21 @@ TEST_F(Connections, EachStepCanBeUndoneAndRedone) {
     EXPECT_EQ(describe(), states[i]);
     checkGraph();
   }
+}
+
+// Images of normals are read in another way.
+TEST_F(Connections, BitmapsAreReadAsBeforeOnceTheirConnectionIsUndone) {
+  place(*second, 9, 9);
+  BaseShader* const image = addShader(NodeType::BitmapShader);
+  Node* const normals = addNode(*addShader(ShaderType::Normal), 4.4, 0.05);
+  Node* const bitmap = addNode(*image, 4.4, 2.4);
+  settle();
+  auto const getProfile = [&] { return image->GetDataInstance()->GetInt32(HostBitmapParameter::Profile); };
+  Int32 const before = getProfile();
+  drag(getOutput(*bitmap), getInput(*normals, NormalParameter::Texture));
+  EXPECT_NE(getProfile(), before);
+  EXPECT_TRUE(document->Undo());
+  EXPECT_EQ(getProfile(), before);
 }
 
 TEST_F(Connections, WhatDoesNotFitIsRefused) {

@@ -207,7 +207,7 @@ Optional<GeData> DefaultNodePortsHandler::getPropertyValue(Int32 id) {
 void DefaultNodePortsHandler::setPropertyValue(Int32 id, GeData const& value) {
   DescID parameter(id);
   if (Description* const description = getDescription()) description->CompleteId(parameter);
-  mNode.SetParameter(parameter, value);
+  mNode.SetParameter(parameter, value, DESCFLAGS_SET::UserInteraction);  // what it changes besides can be undone
   mNode.Message(NodeMessage::Changed);
 }
 
