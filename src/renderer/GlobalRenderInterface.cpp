@@ -331,7 +331,9 @@ bool Interface::cancelRendering(Flags<StopFlag> flags) {
   } else if (StopExternalRenderer() && wait) {
     waitForHost();
   }
-  return !getRunningState();
+  // The host may have rendered into a view at the same time.
+  int const left = getRunningState();
+  return left == int(RenderingCheckFlag::HostRender) ? *answerStop(flags) : !left;
 }
 
 // A view may render meanwhile, for itself.

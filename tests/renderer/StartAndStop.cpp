@@ -104,6 +104,12 @@ TEST_F(StartAndStop, ARestartAsksTheUserAndEndsWhatRuns) {
   EXPECT_FALSE(Interface::cancelRendering(StopFlag::Wait));
   EXPECT_TRUE(start(window));
   EXPECT_EQ(Interface::getRunningState(), int(State::FinalRender));
+
+  // One that it has begun in a view, beside ours
+  ASSERT_TRUE(CommandHook::callOriginalCommand(HostCommand::RenderView));
+  HostScript::Get().Answer(Ask::Question, GeData(true));
+  EXPECT_TRUE(start(window));
+  EXPECT_EQ(Interface::getRunningState(), int(State::FinalRender));
 }
 
 TEST_F(StartAndStop, AStoppedRenderEndsWithItsPassAndASecondStopCancels) {
