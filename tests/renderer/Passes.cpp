@@ -265,10 +265,11 @@ TEST_F(Passes, TheRenderTellsAboutItself) {
 
 // A lamp over a floor, with nothing between them, a block that throws a shadow beside itself, or a glass ball.
 TEST_F(Passes, TheLightOnAFloorIsTakenApart) {
-  std::string const floor = R"(
+  std::string const ground = R"(
       { "type": 5103, "id": "cam", "pos": [0, 300, 0], "rot": [0, -1.5707963, 0] },
       { "type": 5168, "params": { "1230": 2000, "1231": 2000 }, "tags": [{ "type": 5616, "material": "grey" }] },
-      { "type": 1032104, "pos": [0, 400, 0], "rot": [0, -1.5707963, 0], "params": { "6125": 30 } })";
+      { "type": 1032104, "pos": [0, 400, 0], "rot": [0, -1.5707963, 0], "params": { "6125": 30)";
+  std::string const floor = ground + " } }", withoutCaustics = ground + R"(, "6136": false } })";
   std::string const block = R"(, { "type": 5159, "pos": [40, 200, 0], "params": { "1100": [20, 20, 20] } })";
   std::string const ball = R"(, { "type": 5160, "pos": [0, 60, 0], "params": { "1110": 30 },
                                  "tags": [{ "type": 5616, "material": "glass" }] })";
@@ -281,8 +282,9 @@ TEST_F(Passes, TheLightOnAFloorIsTakenApart) {
   enum { Light, Direct, Raw, Color, Shadows, Caustics };
   auto const open = render(passes, 64, {floor, FLOOR_MATERIALS});
   auto const blocked = render(passes, 64, {floor + block, FLOOR_MATERIALS});
-  auto const dark = render(passes, 64, {floor + ball, FLOOR_MATERIALS});
-  auto const focused = render(passes, 64, {floor + ball, FLOOR_MATERIALS, R"(, "2511": true, "2514": true)"});
+  constexpr char CAUSTICS[] = R"(, "2511": true, "2514": true)";
+  auto const dark = render(passes, 64, {withoutCaustics + ball, FLOOR_MATERIALS, CAUSTICS});
+  auto const focused = render(passes, 64, {floor + ball, FLOOR_MATERIALS, CAUSTICS});
 
   float const direct = open[Direct].at(SHADOW).r;
   EXPECT_GT(direct, 0.05f);
@@ -327,6 +329,37 @@ TEST_F(Passes, VelocityIsTheWayDuringTheShutter) {
   constexpr Place MIDDLE{WIDTH / 2, HEIGHT / 2};
   expectColor(layers[0].at(MIDDLE), {0.6f, 0.5f, 0.3f});   // in the world
   expectColor(layers[1].at(MIDDLE), {1.6f, 0, 0}, 0.05f);  // in pixels
+}
+
+// Light that smoke and milky glass have turned aside meets the floor, and much behind the camera. That is not what the
+// picture shows there, and no speed of it: the camera moves by 1 while the shutter is open.
+TEST_F(Passes, SmokeAndMilkyGlassShowNothingElse) {
+  constexpr char OBJECTS[] = R"(
+      { "type": 5103, "id": "cam", "keys": { "903": [[-2, [-2, 0, -500]], [2, [2, 0, -500]]] } },
+      { "type": 1053478, "params": { "21001": 0, "21101": [1, 1, 1] } },
+      { "type": 5104, "id": "floor", "pos": [0, -60, 0], "tags": [{ "type": 5616, "material": "grey" }] },
+      { "type": 5159, "pos": [-100, 0, 0], "params": { "1100": [100, 100, 100] },
+        "tags": [{ "type": 5616, "material": "smoke" }] },
+      { "type": 5159, "id": "ball", "pos": [100, 0, 0], "params": { "1100": [100, 100, 100] },
+        "tags": [{ "type": 5616, "material": "milk" }] })";
+  constexpr char MATERIALS[] = R"(
+      { "type": 1032100, "id": "grey" },
+      { "type": 1032100, "id": "smoke", "params": { "4109": true, "4750": [0, 0, 0], "4110": true, "4639": 5, "4680": [1, 1, 1] } },
+      { "type": 1032100, "id": "milk", "params": { "4101": false, "4103": true, "4104": true, "4110": true, "4639": 5,
+        "4680": [1, 1, 1] } })";
+  auto const makeMask = [](char const* id) {
+    return std::string(R"(14, "10840": { "custom": 1009290, "data": [[")") + id + R"(", 0]] }, "10830": 0)";
+  };
+  std::vector<Layer> const layers = render({makeMask("floor"), makeMask("ball"), R"(28, "10930": 1, "10931": 1.0)"}, 64,
+                                           {OBJECTS, MATERIALS, R"(, "2303": 30.0, "2322": true, "2323": true)"});
+  constexpr Place SMOKE = BOX, MILK = BALL;
+  for (Place const place : {SMOKE, MILK}) {
+    EXPECT_LT(layers[0].at(place).g, 0.02f) << place.x;
+    Rgb const speed = layers[2].at(place);
+    EXPECT_LT(std::hypot(speed.r, speed.g), 2) << place.x;
+  }
+  EXPECT_EQ(layers[1].at(SMOKE).g, 0);
+  EXPECT_GT(layers[1].at(MILK).g, 0.98f);
 }
 
 // Matte and random colours of a film: another object and another clone may come before them.

@@ -46,6 +46,10 @@ Rgb getVelocity(ElementSurface const& s, bool isOnScreen, float multiplier, floa
     auto corner = s.scene.geometry.getTriangle(s.hit.instance, s.hit.object, s.hit.primitive, float(i));
     place[i] = corner[0] * (1 - s.hit.u - s.hit.v) + corner[1] * s.hit.u + corner[2] * s.hit.v;
   }
+  // What glass shows from elsewhere, even from behind the camera, is no place on the screen.
+  constexpr float ASIDE = 0.7f;  // cosine
+  Dir const way = vectorCast<Dir>(s.hit.position - s.camera.ray.origin);
+  if (isOnScreen && dot(way, s.camera.ray.direction) < ASIDE * getLength(way)) return grey(offset);
   return toVelocity(s.scene.camera, place, isOnScreen, multiplier, offset);
 }
 
@@ -250,7 +254,7 @@ void ElementPlan::writeBackground(FrozenScene const& scene, CameraSample const& 
     } else if (e.type == RenderElementType::Velocity) {
       // It rests in the world, but a camera that turns sees it move.
       constexpr float FAR_AWAY = 1e7f;
-      Pos const point = ray.origin + vectorCast<Pos>(ray.direction * FAR_AWAY);
+      Pos const point = camera.ray.origin + vectorCast<Pos>(camera.ray.direction * FAR_AWAY);
       Pos const place[] = {mViews[0].transformPoint(point), mViews[1].transformPoint(point)};
       values[i] = toValue(e.flag ? toVelocity(scene.camera, place, true, e.high, e.low) : grey(e.low), 0);
     } else if (e.type == RenderElementType::Map) {

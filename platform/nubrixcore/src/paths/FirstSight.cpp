@@ -49,6 +49,30 @@ void PathTracer::captureSurface(Path& path, Surface const& surface, Bsdf const& 
       mResult.elements);
 }
 
+// What comes after light has turned aside is not what the pixel looks at: that is the milky glass around the path, else
+// nothing, as smoke has no surface.
+void PathTracer::captureMedium(Path& path) {
+  path.sight.isCaptured = true;
+  if (mState.elements.isEmpty()) return;
+  Sampler const sampler = mSampler;  // the picture does not depend on its passes
+  Path first(mCamera.ray, mState.cameraMedia);
+  Hit hit;
+  CompiledMaterial const* material = nullptr;
+  if (path.depth > 0 && mScene.geometry.trace(mCamera.ray, hit) && path.media.contains(hit.instance))
+    material = mScene.instances[hit.instance].getMaterial(hit.material).forRay[int(first.type)];
+  if (material && material->isOpaque) {
+    Surface const surface(mShadowRays, first, hit, *material);
+    Bsdf bsdf;
+    bsdf.begin(surface.point.outgoing, surface.point.normal);
+    material->addLobes(surface.point, 1, bsdf);
+    bsdf.finish();
+    captureSurface(first, surface, bsdf);
+  } else {
+    mState.elements.writeBackground(mScene, mCamera, mCamera.ray, mSampler, mResult.elements);
+  }
+  mSampler = sampler;
+}
+
 // A direction may be due to several components: a white highlight on blue paint leaves the paint's own light blue.
 void PathTracer::noteFirstShares(Path& path, Bsdf const& bsdf, BsdfSample const& sample) {
   BsdfValue const value = sample.density > 0 ? bsdf.evaluate(sample.direction) : BsdfValue();

@@ -56,6 +56,7 @@ void PathTracer::scatterInMedium(Path& path, MediumValues const& medium, float d
   vertex.meanCosine = medium.meanCosine;
   vertex.receiver = NO_SOURCE;
   if (path.depth == 0) path.startsInMedium = true;
+  if (!path.sight.isCaptured) captureMedium(path);
   ++path.volumeDepth;  // the lamps' light has come the same way as the path's
   gatherLamps(path, vertex);
   if (!mScene.lightShaders.empty()) {

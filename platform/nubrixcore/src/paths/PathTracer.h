@@ -49,6 +49,7 @@ class PathTracer {
   void describeForDenoiser(Path&, Surface const&, Bsdf const&);
   void showSurface(Path&, Surface const&, Bsdf const&, BsdfSample const&);
   void captureSurface(Path&, Surface const&, Bsdf const&);
+  void captureMedium(Path&);
   static void noteFirstShares(Path&, Bsdf const&, BsdfSample const&);
 
   // ---- Light that the ray itself meets (MetLight.cpp) ----
