@@ -71,13 +71,18 @@ TEST_F(LightSourceTest, ShadowsKnowOpacityAndGlass) {
       {"solid", makeNative([](auto& m) {}), 0},
       {"half open", makeNative([](auto& m) { m.common.edit()->opacity = MaterialMapSlot(0.5f); }), 0.5f},
       {"straight glass", makeNative([](auto& m) { m.refract = MaterialMapSlot(0.25f); }), 0.25f},
-      {"traced glass", makeNative([](auto& m) { m.refract = MaterialMapSlot(1.f), m.glassMode = GlassMode::Traced; }),
-       0},
+      {"traced glass, without caustics",
+       makeNative([](auto& m) { m.refract = MaterialMapSlot(1.f), m.glassMode = GlassMode::Traced; }), 1},
   };
   for (Case const& c : cases) {
     cover->dropMaterials();
     cover->addMaterial(c.material);
     EXPECT_NEAR(render().g, SUNLIT * c.share, SUNLIT * 0.02f) << c.name;
+  }
+  core->prepareInteractive();
+  for (bool const hasCaustics : {false, true, false}) {
+    core->getSettings().set(Setting::Caustics, hasCaustics);
+    EXPECT_NEAR(render().g, hasCaustics ? 0 : SUNLIT, SUNLIT * 0.02f) << "only paths find light behind traced glass";
   }
 }
 

@@ -196,8 +196,16 @@ AutoPtr<CompiledMaterial> compileRaySwitch(RaySwitcherMtlData data, MaterialComp
 }
 
 AutoPtr<CompiledMaterial> compile(IMaterialHandle const* handle, MaterialCompiler& compiler) {
-  if (auto* native = dynamic_cast<NativeMtlHandle const*>(handle)) return compileNative(native->data);
-  if (auto* physical = dynamic_cast<PhysicalMtlHandle const*>(handle)) return compilePhysical(physical->data);
+  if (auto* native = dynamic_cast<NativeMtlHandle const*>(handle)) {
+    NativeMtlData data = native->data;
+    if (!compiler.tracesGlass && data.glassMode.get() == GlassMode::Traced) data.glassMode = GlassMode::Straight;
+    return compileNative(data);
+  }
+  if (auto* physical = dynamic_cast<PhysicalMtlHandle const*>(handle)) {
+    PhysicalMtlData data = physical->data;
+    if (!compiler.tracesGlass) data.refractionFlag = false;
+    return compilePhysical(data);
+  }
   if (auto* layered = dynamic_cast<LayeredMtlHandle const*>(handle)) return compileLayered(layered->data, compiler);
   if (auto* rays = dynamic_cast<RaySwitcherMtlHandle const*>(handle)) return compileRaySwitch(rays->data, compiler);
   if (auto* hair = dynamic_cast<HairMtlHandle const*>(handle)) return compileHair(hair->data);

@@ -82,6 +82,10 @@ class CompiledMaterial : public Polymorphic {
 // good until the handle has died and dropUnused() is called.
 class MaterialCompiler : public Noncopyable {
  public:
+  // Traced glass throws a full shadow and leaves the light to caustics. Without these it counts as any other glass, or
+  // all below it would be black. Set before the first material.
+  bool tracesGlass = false;
+
   MaterialCompiler();
   ~MaterialCompiler();
   // Empty or unknown kind: the default grey material.

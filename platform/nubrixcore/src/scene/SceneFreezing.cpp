@@ -128,7 +128,9 @@ void FrozenScene::numberSources() {
 
 bool SceneStore::canGoOn(RenderSettings const& settings) const {
   // A frame that somebody holds stays as it is.
-  return mKeepsScene && mFrozen && mFrozen.getStrongCount() == 1 && mFrozen->settings.bvhQuality == settings.bvhQuality;
+  if (!mKeepsScene || !mFrozen || mFrozen.getStrongCount() != 1) return false;
+  // Geometry and materials are made for these.
+  return mFrozen->settings.bvhQuality == settings.bvhQuality && mFrozen->settings.caustics == settings.caustics;
 }
 
 void SceneStore::beginFrozen() {
@@ -293,6 +295,7 @@ SharedPtr<FrozenScene> SceneStore::freeze(RenderSettings const& settings, Pixel 
   if (!canGoOn(settings)) beginFrozen();
   SharedPtr<FrozenScene> scene = mFrozen;
   scene->settings = settings;
+  scene->materials->tracesGlass = settings.caustics;
   readGroups(settings.bvhQuality, cancelled);
   if (!cancelled) readInstances(*scene, cancelled);
   if (cancelled) return scene;
