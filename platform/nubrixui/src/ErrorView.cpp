@@ -139,10 +139,9 @@ void ErrorView::refresh() {
     former->deleteLater();
   }
   mList->setWidget(content);
-  if (isVisible()) return;
   constexpr int WIDTH = 520, LARGEST_HEIGHT = 300;
-  int const foot = layout()->itemAt(1)->sizeHint().height();
-  resize(WIDTH, std::min(content->heightForWidth(WIDTH) + foot, LARGEST_HEIGHT));
+  int const needed = content->heightForWidth(WIDTH) + layout()->itemAt(1)->sizeHint().height();
+  if (!isVisible() || height() < needed) resize(isVisible() ? width() : WIDTH, std::min(needed, LARGEST_HEIGHT));
 }
 
 }

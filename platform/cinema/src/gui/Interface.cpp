@@ -271,7 +271,14 @@ void StandBesideWhatStaysOnTop(QWidget& window, bool isPlaced) {
   else
     usual.moveCenter((gMainWindow ? gMainWindow->frameGeometry() : screen).center());
   usual.moveTop(std::max(screen.top(), std::min(usual.top(), screen.bottom() + 1 - usual.height())));
-  if (std::ranges::none_of(onTop, [&](auto* each) { return each->frameGeometry().intersects(usual); })) return;
+  int hidden = 0;
+  for (QWindow const* const other : onTop) {
+    QRect const common = other->frameGeometry() & usual;
+    hidden += common.width() * common.height();
+  }
+  // Who has both open may have put one a little over the other.
+  constexpr int Bearable = 4;  // a part of the window
+  if (hidden <= (window.isVisible() ? usual.width() * usual.height() / Bearable : 0)) return;
   if (auto const place = FindFreePlace(usual, screen, onTop)) return window.move(*place);
   auto const getArea = [](QWindow const* each) { return each->width() * each->height(); };
   MakeRoom(**std::ranges::max_element(onTop, {}, getArea), window, usual, screen);
@@ -291,10 +298,8 @@ void ShowWindow(QWidget& window, String const& title, Int32 width, Int32 height)
     if (QGuiApplication::platformName() != "offscreen") size = size.boundedTo(window.screen()->availableSize());
     window.resize(size);
   }
-  if (!window.isVisible()) {
-    StandBeforeMainWindow(window);
-    StandBesideWhatStaysOnTop(window, isKnown);
-  }
+  if (!window.isVisible()) StandBeforeMainWindow(window);
+  StandBesideWhatStaysOnTop(window, isKnown);
   window.show();
   window.raise();
   window.activateWindow();

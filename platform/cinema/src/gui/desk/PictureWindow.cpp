@@ -228,6 +228,7 @@ class Window : public QWidget {
           image.scaled(mHistory->iconSize() * devicePixelRatioF(), Qt::KeepAspectRatio, Qt::SmoothTransformation)));
       if (isShown) Show(image);
     }
+    if (!isSame && mHistory->currentItem()) mHistory->scrollToItem(mHistory->currentItem());
     if (mFrames.empty()) Show(QImage());
     mWasRendering = isRendering;
     ShowState();
