@@ -2,6 +2,7 @@
 // of that time and started again, KILLS times. Each start must offer what was done, but for the last interval.
 #include <fcntl.h>
 #include <spawn.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -46,13 +47,16 @@ void note(std::string const& line) {
 }
 
 struct Diary {
+  struct Edit {
+    int document = 0;
+    Int64 number = 0, time = 0;
+  };
   std::array<Int64, DOCUMENTS> last{}, safe{};  // the numbers of the last edits, and of those that must have survived
+  std::vector<Edit> life;                       // of the desk that was killed last
+  Int64 end = 0;                                // when it was
   int starts = 0;
+
   Diary() {
-    struct Edit {
-      int document = 0;
-      Int64 number = 0, time = 0;
-    };
     std::vector<Edit> edits;
     std::ifstream file(DIARY);
     for (std::string word; file >> word;) {
@@ -61,13 +65,21 @@ struct Diary {
       file >> edit.time;
       if (word == "edit") edits.push_back(edit);
       if (word == "open") last[edit.document] = safe[edit.document] = edit.number;
-      if (word == "killed")
-        for (Edit const& each : std::exchange(edits, {})) {
-          last[each.document] = each.number;
-          if (each.time < edit.time - 1000 * INTERVAL - GRACE) safe[each.document] = each.number;
-        }
       starts += word == "started";
+      if (word != "killed") continue;
+      end = edit.time;
+      life = std::exchange(edits, {});
+      for (Edit const& each : life) {
+        last[each.document] = each.number;
+        if (each.time < end - 1000 * INTERVAL - GRACE) safe[each.document] = each.number;
+      }
     }
+  }
+  // How long before the end the first edit was made that is gone, when the document came back with this one.
+  Int64 getLost(int document, Int64 number) const {
+    auto const first =
+        std::ranges::find_if(life, [&](Edit const& each) { return each.document == document && each.number > number; });
+    return first == life.end() ? 0 : end - first->time;
   }
 };
 
@@ -98,6 +110,7 @@ class Desk {
     HostScript::Get().Always(Ask::Question, "Open Documents", "before everything was saved");
     HostScript::Get().Always(Ask::Question, "Replace");
     Rescue::ShowSaved();
+    Int64 lost = 0;
     for (int i = 0; i < DOCUMENTS; ++i) {
       if (!findDocument(i)) {
         BaseDocument* const document = LoadDocument(Filename(fs::absolute(nameOf(i)).c_str()), SCENEFILTER(0));
@@ -111,8 +124,11 @@ class Desk {
                "; " + std::to_string(diary.safe[i]) + " was older than a copy");
       note("open " + std::to_string(i) + ' ' + std::to_string(number));
       mLast[i] = number;
+      lost = std::max(lost, diary.getLost(i, number));
     }
     note("started");
+    std::printf("lost ms: %lld\n", (long long)lost);
+    std::fflush(stdout);
   }
 
   void edit() {
@@ -151,6 +167,7 @@ class Desk {
 };
 
 int live(std::string const& role, UInt64 seed) {
+  prctl(PR_SET_PDEATHSIG, SIGKILL);  // nobody else would end it
   HostOptions options;
   options.renderer = VideoPostType::Renderer;
   options.cpuCount = 1;
