@@ -218,7 +218,7 @@ TEST_F(CoreTest, MaskLeavesTheRestOfThePicture) {
   auto const fill = [&](float x, float light) {
     core->getScene().clear();
     core->getScene().setEnvironment(ColorOrMap(Rgb(light, light, light)), {});
-    add(*core, makeQuad({}, {0, 0, 9}, {9, 0, 0}), makeDiffuse({1, 1, 1}), AffineTm(), OpaqueHandle(&floor));
+    add(*core, makeQuad({}, {0, 0, 9}, {4, 0, 0}), makeDiffuse({1, 1, 1}), AffineTm(), OpaqueHandle(&floor));
     add(*core, makeQuad({x, 1, 0}, {0, 0, 1}, {1, 0, 0}), makeLight({0, 0, 5}), AffineTm(), OpaqueHandle(&wanted));
     ExcludedNodes mask;
     mask.inclusive = true;
@@ -239,11 +239,10 @@ TEST_F(CoreTest, MaskLeavesTheRestOfThePicture) {
       auto const image = read(*core);
       int const shown = x < 0 ? 12 : 36;
       EXPECT_FLOAT_EQ(image(shown, ROW).b, 5);
-      EXPECT_NEAR(image(24, ROW).b, former(24, ROW).b, 1e-4f);
+      for (int const column : {0, 24})
+        EXPECT_NEAR(image(column, ROW).b, former(column, ROW).b, 1e-4f);  // sky and floor
       EXPECT_NEAR(read(*core, 0)(24, ROW).b, formerPositions(24, ROW).b, 1e-4f);
-      if (isInteractive) {
-        EXPECT_NEAR(image(48 - shown, ROW).b, former(48 - shown, ROW).b, 1e-4f);
-      }
+      if (isInteractive) { EXPECT_NEAR(image(48 - shown, ROW).b, former(48 - shown, ROW).b, 1e-4f); }
       bool hasSoftEdge = false;
       for (int i = 0; i < 48; ++i) hasSoftEdge |= image(i, ROW).b > 1.5f && image(i, ROW).b < 4.5f;
       EXPECT_TRUE(hasSoftEdge);

@@ -16,7 +16,7 @@ struct FrozenScene;
 struct SampleResult {
   Rgb radiance;         // linear, unexposed
   float alpha = 0;      // coverage
-  bool masked = false;  // the first surface belongs to an object that the render mask leaves out: keep the pixel
+  bool masked = false;  // the camera sees none of the objects that the render mask names
   Rgb albedo;           // this and the next: guides for denoising
   Dir normal;
   int rays = 0;                // traced for this sample

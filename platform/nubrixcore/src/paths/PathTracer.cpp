@@ -48,6 +48,7 @@ bool PathTracer::step(Path& path) {
 
   // Nothing but the sky
   if (!isHit) {
+    mResult.masked = path.depth == 0 && mScene.mask;  // where the rest of a picture stays, its background does
     path.caught ? showCaught(path) : addBackground(path);
     return false;
   }
