@@ -14,8 +14,8 @@
 #include "materials/PhysicalMaterialParameters.h"
 #include "plugin/PluginIds.h"
 #include "renderer/GlobalRenderInterface.h"
-#include "renderer/Multipass.h"
 #include "renderer/MaterialPool.h"
+#include "renderer/Multipass.h"
 #include "renderer/RenderFrameData.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderSession.h"
@@ -100,11 +100,15 @@ bool hasProjectedRelief(ManualRayObject const& object, MaterialPool& pool) {
 
 constexpr float NEARLY_ALL = 0.98f;
 
+// Steps from one to the next. Interactive renders are looked at again and again.
+constexpr int MANY_PIXELS = 4, FEW_PIXELS = 16;
+
 // Of the pixels as the screen shows them, but for effects, which take time.
-template<class Condition> float getShare(RenderSession const& session, Condition const& isCounted) {
-  constexpr int BEAUTY = -1, STEP = 4, EXPOSED = ReadFlag::Weighted | ReadFlag::ToneMapped | ReadFlag::Linear;
+template<class Condition>
+float getShare(RenderSession const& session, Condition const& isCounted, int step = MANY_PIXELS) {
+  constexpr int BEAUTY = -1, EXPOSED = ReadFlag::Weighted | ReadFlag::ToneMapped | ReadFlag::Linear;
   IFrameBuffer const& frameBuffer = session.core->getFrameBuffer();
-  auto const pixels = frameBuffer.readPreview(BEAUTY, STEP, EXPOSED, frameBuffer.getRegion()).pixels;
+  auto const pixels = frameBuffer.readPreview(BEAUTY, step, EXPOSED, frameBuffer.getRegion()).pixels;
   return float(std::count_if(pixels.begin(), pixels.end(), isCounted)) / std::max<float>(1, float(pixels.size()));
 }
 
@@ -231,10 +235,11 @@ bool RenderWarnings::warnOfWhiteness(RenderSession const& session) {
   if (session.core->getStats().getPassCount() == 0 || !session.core->getFrameBuffer().hasImage()) return false;
   VideoPostStruct const& call = *session.frameData.videoPostStruct;
   bool const isPhotographic = session.settings->get(Setting::PhotographicExposure).toBool();
-  bool const isDaylight = !isPhotographic && isLitByDay(*call.document) &&
-                          session.settings->get(Setting::Exposure).toFloat() > ENOUGH_FOR_DAYLIGHT;
-  float const white = getShare(session, [](Rgb const& pixel) { return std::min({pixel.r, pixel.g, pixel.b}) > 0.95f; });
-  if (isDaylight && white >= 0.5f) {
+  auto const isWhite = [](Rgb const& pixel) { return std::min({pixel.r, pixel.g, pixel.b}) > 0.95f; };
+  float const white = getShare(session, isWhite, session.isInteractive() ? FEW_PIXELS : MANY_PIXELS);
+  bool const isExposedForRooms =
+      !isPhotographic && session.settings->get(Setting::Exposure).toFloat() > ENOUGH_FOR_DAYLIGHT;
+  if (white >= 0.5f && isExposedForRooms && isLitByDay(*call.document)) {
     String const value = toStr(int(DAYLIGHT));
     report(
         Whiteness, call,
