@@ -75,7 +75,7 @@ Bool HasImageSuffix(Filename const& name) {
          std::any_of(Others.begin(), Others.end(), [&](auto* other) { return suffix == other; });
 }
 
-// Names of passes are typed by the user; they must not lead into other folders.
+// Names of render passes are typed by the user; they must not lead into other folders.
 std::string AsFilePart(String const& name) {
   std::string text = name.ToUtf8();
   std::replace_if(

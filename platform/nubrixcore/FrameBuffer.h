@@ -51,7 +51,7 @@ class IFrameBuffer {
   virtual Pixel getSize() const = 0;  // (0, 0) before the first use
   virtual FrameRegion getRegion() const = 0;
   virtual void setSizeAndRegion(Pixel size, FrameRegion const& region) = 0;  // an unchanged size keeps the samples
-  virtual int addElement(RenderElementData const&) = 0;                      // -> pass index from 0
+  virtual int addElement(RenderElementData const&) = 0;                      // -> its channel, from 0
   virtual void clearElements() = 0;
   virtual int getElementCount() const = 0;                    // without the beauty channel
   virtual String getElementName(int index) const = 0;         // -1 "Beauty", -2 "Alpha"
@@ -61,10 +61,10 @@ class IFrameBuffer {
   virtual bool hasImage() const = 0;            // a whole pass
   virtual bool hasFirstImpression() const = 0;  // at least a coarse image
 
-  // outside the image: zeros; unknown pass: Exception
-  virtual PixelBlock readRegion(int pass, int flags, FrameRegion const&) const = 0;
+  // outside the image: zeros; unknown channel: Exception
+  virtual PixelBlock readRegion(int channel, int flags, FrameRegion const&) const = 0;
   // step 1: the finest level that is complete
-  virtual RegionPreview<Rgb> readPreview(int pass, int step, int flags, FrameRegion const&) const = 0;
+  virtual RegionPreview<Rgb> readPreview(int channel, int step, int flags, FrameRegion const&) const = 0;
   virtual BitmapImpl<Rgb, false> getImage(int channel, FrameRegion const&, int flags) const = 0;
 
   virtual bool dump(FrameRegion const&, Io::Path const&) const = 0;

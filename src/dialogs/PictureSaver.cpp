@@ -29,7 +29,7 @@ class PictureReader : public Noncopyable {
   SharedPtr<RenderSession> const mSession;
 };
 
-// Up to this size all passes are read at once, so that the next render need not wait for the disk.
+// Up to this size all render passes are read at once, so that the next render need not wait for the disk.
 bool fitsIntoMemory(IFrameBuffer const& frame, Stack<PictureSaver::File> const& files) {
   constexpr int64_t MOST_BYTES = int64_t(3) << 30;
   Pixel const size = frame.getSize();

@@ -11,8 +11,8 @@
 
 namespace Kestal::Nubrix {
 
-// Saves the picture of the frame buffer, its passes or all its samples on a thread of its own, as they are when the
-// user asks for it, one after the other. Main thread.
+// Saves the picture of the frame buffer, its render passes or all its samples on a thread of its own, as they are when
+// the user asks for it, one after the other. Main thread.
 class PictureSaver : public Noncopyable {
  public:
   struct File {

@@ -89,7 +89,7 @@ Optional<BitmapSaveDialog::SaveInfo> askHowToSave(Optional<Kestal::Io::Path> con
   return BitmapSaveDialog::open(options, file);
 }
 
-// The picture gets the chosen name, each pass its own behind it.
+// The picture gets the chosen name, each render pass its own behind it.
 Stack<Kestal::Io::Path> getPassFiles(IFrameBuffer const& frame, Kestal::Io::Path const& chosen) {
   constexpr int WITHOUT_DOT = 1;
   Kestal::Io::PathParts const parts = chosen.split(WITHOUT_DOT);
@@ -289,7 +289,7 @@ void WxFrameBuffer::saveAllClicked() {
   Kestal::Io::Path const chosen = Wx::filenameSaveDlg(
       getMainC4DWindowHandle(), "Save the picture and all passes",
       getImageFormatsFileDialogFilter(ImageFeature::Save, ONE_ENTRY_PER_FORMAT), NEW_NAME | WITHOUT_QUESTION, {});
-  // The picture may have other passes by now.
+  // The picture may have other render passes by now.
   IFrameBuffer const* const frame = chosen.empty() ? nullptr : getFrame();
   if (!frame) return;
   Stack<Kestal::Io::Path> const paths = getPassFiles(*frame, chosen);

@@ -15,7 +15,7 @@ void convertRenderVPDelayed(BaseDocument&, BaseVideoPost&, int level, bool askUs
 // The second without its dialog.
 Stack<BackwardCompatibilityDialog::QuestionInfo> keepFormerBehaviour(BaseDocument&, BaseVideoPost&, int level);
 
-// The passes were a list in a video post. They move into the document's list of passes.
+// The render passes were a list in a video post. They move into the document's list.
 void convertLegacyMultipass(BaseDocument&);
 
 // General materials were lamps, too. The first notes one that was, the second tells the user of all.

@@ -12,9 +12,9 @@
 
 namespace Kestal::Nubrix {
 
-// Motion blur and the Velocity pass: tells the core where the frame's objects and its camera are at several instants of
-// the shutter. It evaluates a copy of the rendered document at each of them, and finds the objects again by their
-// hashes. Lights rest.
+// Motion blur and the render pass Velocity: tells the core where the frame's objects and its camera are at several
+// instants of the shutter. It evaluates a copy of the rendered document at each of them, and finds the objects again by
+// their hashes. Lights rest.
 class AnimationPool : public Noncopyable {
  public:
   ~AnimationPool() { releaseMemory(); }
@@ -55,7 +55,7 @@ class AnimationPool : public Noncopyable {
   void storeMotion(CameraMotion const&);
   BaseObject* findCamera(BaseDocument& rendered) const;  // in the copy
 
-  MotionBlurProperties mSettings;  // of what is blurred; with samples also when it is only the pass that needs them
+  MotionBlurProperties mSettings;  // of what is blurred; with samples also when only that render pass needs them
   bool mIsInteractive = false;
   bool mShowsVelocity = false;
   BaseTime mStart, mDuration;  // of the shutter

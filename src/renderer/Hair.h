@@ -59,7 +59,7 @@ class Hair : public Polymorphic {
   static void initializeCompositingFlags(RayObject&);
 
   static void generateGeometry(RenderFrameData&);  // of all hair objects; before their geometry and materials are built
-  // false: no hairs were generated for the object
+  // Parses nothing: builds the core's geometry from the hairs that were generated. False: the object has none.
   static bool parseGeometry(VolumeData&, MaterialPool&, ManualRayObject const&, IGeometryGroup&, BaseThread*);
   // A material of the renderer on the hair object comes before the host's hair material.
   static EntityHolder<IMaterialHandle> createHairMaterial(MaterialPool&, ManualRayObject const&);

@@ -77,7 +77,8 @@ struct PictureTimers {
   Kestal::Timer copy, wholeCopy, window{30};
 
   explicit PictureTimers(RenderSession& session) {
-    constexpr int RARE = 15000, OF_THUMBNAILS = 50;  // whoever breaks one off gets the last copy
+    constexpr int RARE = 15000;
+    constexpr int OF_THUMBNAILS = 50;  // the host ends them early and shows what was copied last
     int const interval = session.isInteractive() ? 1000
                          : session.isPreview()
                              ? OF_THUMBNAILS

@@ -115,7 +115,7 @@ void saveBitmap(MultipassBitmap& bitmap, BaseDocument& document, ColorProfile co
   bitmap.SetTempColorProfile(former ? &*former : nullptr);
 }
 
-// Passes of one name must not take each other's file. The host numbers them from the last one on, too.
+// Render passes of one name must not take each other's file. The host numbers them from the last one on, too.
 static ::String numberPass(::String file, MultipassBitmap const& bitmap, int layer) {
   auto const getName = [&](int i) { return bitmap.GetLayer(i)->GetParameter(BitmapParameter::LayerName).GetString(); };
   ::String const token = "$pass";

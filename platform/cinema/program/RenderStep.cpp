@@ -53,7 +53,7 @@ class RenderThread : public C4DThread {
   RENDERFLAGS const mFlags;
 };
 
-// Whatever the document names, the picture and its passes go where the command line says.
+// Whatever the document names, the picture and its render passes go where the command line says.
 void SetOutput(BaseContainer& settings, Filename const& image, Int32 format) {
   settings.SetBool(SaveImage, true);
   settings.SetFilename(ImagePath, image);
@@ -114,7 +114,7 @@ fs::path MarkUnfinished(fs::path file, std::string const& stem) {
   return file.replace_filename(stem + "_unfinished" + rest);
 }
 
-// What has been written of a frame that is not whole, its passes too, must not pass for the frame.
+// What has been written of a frame that is not whole, its render passes too, must not pass for the frame.
 void SetAside(fs::path const& picture, fs::file_time_type start) {
   std::string const stem = picture.stem().string();
   std::error_code error;

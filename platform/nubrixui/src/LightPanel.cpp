@@ -130,7 +130,7 @@ QWidget* LightPanel::makeRow(int group) {
   connect(color, &QPushButton::clicked, this, [this, group] {
     chooseColor(*this, toQt(read().colors[group]), [this, group](QColor const& chosen) {
       Values values = read();
-      if (group >= values.colors.size()) return;  // the render has other passes by now
+      if (group >= values.colors.size()) return;  // the picture has other render passes by now
       values.colors[group] = toRgb(chosen);
       store(values);
       refresh();

@@ -90,7 +90,7 @@ QWidget* VfbView::makeHead() {
   rows->setContentsMargins(0, 0, 0, 0);
   rows->setSpacing(0);
 
-  // The passes
+  // The render passes
   mChannels = new Tabs;
   mChannels->setExpanding(false);
   mChannels->setUsesScrollButtons(true);
@@ -256,7 +256,7 @@ void VfbView::refreshChannels() {
   for (size_t i = 0; isSame && i < channels.size(); ++i) isSame = channels[i].second == mChannels->tabText(int(i));
   if (isSame) return;
 
-  // The shown pass stays when the new render has it, too.
+  // The shown render pass stays when the new render has it, too.
   QString const shown = mChannels->tabText(mChannels->currentIndex());
   int current = 0;
   QSignalBlocker const quiet(mChannels);
@@ -349,7 +349,7 @@ void VfbView::picked(Vector2 point, MouseButton button) { VfbUser(mWindow).click
 void VfbView::regionsChanged(Stack<Vector2> const& corners) { changeSetting(Setting::RenderRegions, corners); }
 void VfbView::canvasResized() { mWindow.canvasResized({mCanvas->width(), mCanvas->height()}); }
 
-// As it is on the screen; of passes that are data, the numbers that files have.
+// As it is on the screen; of render passes that are data, the numbers that files have.
 QString VfbView::describePixel(Pixel pixel) const {
   constexpr int LINEAR_VALUE = ReadFlag::Weighted | ReadFlag::Linear;
   IFrameBuffer const& frame = mCore.getFrameBuffer();

@@ -43,9 +43,10 @@ struct ConnectionHit {
   float distance;   // in pixels
 };
 
-// A node of the editor: the view of one material or shader, whose parameters are its inputs. It lies below a view in
-// the document's list (MaterialNodesHook), where a view is a node of the same type. What it shows is read from the
-// material or shader; its own are place, folding and hiding. Main thread.
+// A node of the editor, its model and no part of the window, whatever the name says: the view of one material or
+// shader, whose parameters are its inputs. It lies below a view in the document's list (MaterialNodesHook), where a
+// view is a node of the same type. What it shows is read from the material or shader; its own are place, folding and
+// hiding. Main thread.
 //
 // A node whose material or shader is gone is neither drawn nor hit: undo may bring that back.
 class NodeSystemUiNode final : public NubrixNodePlugin<NodeSystemUiNode, NodeData, HiddenType::EditorView> {

@@ -89,8 +89,8 @@ void InstanceData::storeAdditionalProperties(IInstance& instance) const {
   instance.setUserProperties({COLOR_KEY}, {Any(Rgb(float(colour.x), float(colour.y), float(colour.z)))});
   instance.setUserProperties({HASH_KEY}, {Any(getInstanceHash())});
 }
-// By identity, not by place in a list: the colours of random choices and passes stay with their objects when others
-// come and go, in a film and in the processes that render it.
+// By identity, not by place in a list: the colours of random choices and render passes stay with their objects when
+// others come and go, in a film and in the processes that render it.
 void InstanceData::storeNumbers(IInstance& instance) const {
   auto const* const source = static_cast<BaseObject const*>(instance.getSource().pointer);
   uint64_t const geometry = mRayObject ? mRayObject->getUuid().getHash() : C4DNodeUuid(mLight->link).getHash();

@@ -52,7 +52,7 @@ class ITrServer : public Noncopyable, public KestalAllocated {
   static void initializeSession(RenderSession&, ServerContext&);
   static void initializeMainOutputBuffer(ServerContext&);
   static void setRightColorProfile(ServerContext&);
-  // The host's, with what is merged; else only the passes that somebody looks at
+  // The host's, with what is merged; else only the render passes that somebody looks at
   static void updatePicture(RenderSession&, ServerContext&, bool isWhole);
   static void finishPicture(RenderSession&, ServerContext&, ServerRenderingThread&);  // and saves it
   static void saveFinalRender(ServerContext&);

@@ -82,7 +82,7 @@ void FrameBufferHandler::initialize(VideoPostStruct& call, RenderRegionDescripti
   fetchFrameBuffer(*frame);
   if (!frame->buffer) return;
 
-  // An interactive update keeps passes and copiers as long as the picture has its size.
+  // An interactive update keeps render passes and copiers as long as the picture has its size.
   bool const changed = !(size == frame->size) || !(region == frame->region) || !(frame->buffer->getSize() == size);
   bool const update = mSession.isInteractiveUpdate();
   frame->size = size;
@@ -188,7 +188,7 @@ MultipassBitmap* FrameBufferHandler::copyLastSession(BaseThread* thread, int* se
       return bitmap;
     }
   } catch (std::exception const&) {
-    // The render that has begun meanwhile has other passes.
+    // The render that has begun meanwhile has other render passes.
   }
   MultipassBitmap::Free(bitmap);
   return nullptr;

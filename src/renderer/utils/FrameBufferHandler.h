@@ -42,7 +42,8 @@ class FrameBufferHandler : public Noncopyable {
   void finalize(bool keepCopiers);
   void transferBuffers(FrameBufferHandler& target);
   static std::pair<AutoPtr<FrameBufferHandler>, MultipassBitmap*> initializeFromLastSession();
-  // The last picture with all its passes, the caller's; null: there is none, or another render has begun meanwhile.
+  // The last picture with all its render passes, the caller's; null: there is none, or another render has begun
+  // meanwhile.
   static MultipassBitmap* copyLastSession(BaseThread*, int* seconds = nullptr);
   void updateDisplay();  // shows the picture with the post-processing settings of now
   // Who reads the picture channel by channel keeps renders from making another one meanwhile.

@@ -36,7 +36,7 @@ constexpr MixSetting SETTINGS[] = {{Setting::LightMixOn, Parameter::On},
                                    {Setting::LightMixIntensity, Parameter::Intensity},
                                    {Setting::LightMixColor, Parameter::Color}};
 
-// Passes that are off have no part in the mix.
+// Render passes that are off have no part in the mix.
 Stack<BaseList2D*> findRenderedPasses(BaseDocument const& document) {
   Stack<BaseList2D*> found;
   Multipass::PassInterfaceIterator pass(NubrixMultipassHook::getActiveMultipassHead(document));
@@ -226,7 +226,7 @@ bool LightMixProperties::followDocument(BaseDocument const& document, Synchroniz
   return settings.getChangeCount() != changes;
 }
 
-// Passes that are gone keep what the picture has.
+// Render passes that are gone keep what the picture has.
 Stack<LightMixProperties::Group> LightMixProperties::read(BaseDocument const& document, Rendered const& rendered) {
   BaseList2D* const list = document.FindSceneHook(NubrixMultipassHook::PLUGIN_ID);
   if (!list) return {};
@@ -344,7 +344,7 @@ void LightMixProperties::save(BaseDocument& document, Stack<GeMarker> const& pas
   };
   saveEntry(*list, passes.size());
 
-  // The user may have moved passes since, switched them off or deleted them.
+  // The user may have moved render passes since, switched them off or deleted them.
   for (BaseList2D* pass : getAllPasses(*list))
     for (int i = 0; i < passes.size(); ++i)
       if (passes[i] == pass->GetMarker()) saveEntry(*pass, i);
@@ -403,7 +403,7 @@ bool LightMixProperties::bake(RenderSession& session, RenderElementParams::Light
   return true;
 }
 
-// The core has the passes in the same order.
+// The core has the render passes in the same order.
 Optional<int> LightMixProperties::findPass(RenderSession& session, Rendered const& rendered,
                                            RenderElementParams::LightSelect const& lights) {
   IFrameBuffer const& frame = session.core->getFrameBuffer();

@@ -15,8 +15,8 @@ namespace Kestal::Nubrix {
 struct PictureLook;
 
 // The light mix of a render: for the lights of each light-select pass, and for all others, whether they are on, their
-// intensity and their colour. The values stand in the nodes of the passes, those of all other lights in the node of the
-// pass list. The core has a list of each, with an entry for each pass that is rendered and a last one.
+// intensity and their colour. The values stand in the nodes of these render passes, those of all other lights in the
+// node of the pass list. The core has a list of each, with an entry for each pass that is rendered and a last one.
 class LightMixProperties : public Noncopyable {
  public:
   // Reads the values of the document that is rendered, on the video-post thread.

@@ -37,7 +37,7 @@ namespace {
 // Of the host's list of layers.
 constexpr Int32 LAYER_KIND = 1000, POST_EFFECTS = 12;
 
-// The renderer's passes, whatever they show, come to the host as its post effects.
+// Our render passes, whatever they show, come to the host as its post effects.
 bool takesPasses(RenderData const& settings) {
   for (MultipassEntry const* layer = settings.GetFirstMultipass(); layer; layer = layer->GetNext())
     if (!layer->HasBits(NodeBit::Disabled) && layer->GetData().GetInt32(LAYER_KIND) == POST_EFFECTS) return true;

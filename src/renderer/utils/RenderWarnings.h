@@ -8,7 +8,7 @@ struct VideoPostStruct;
 // Interactive ones only help with daylight, previews say nothing.
 namespace Kestal::Nubrix::RenderWarnings {
 
-// At the start: passes that are rendered and then lost. `isShown`: the user sees them, saved or not.
+// At the start: render passes that come to nothing. `isShown`: the user sees them, saved or not.
 void warnOfLostPasses(RenderSession const&, VideoPostStruct const&, bool isShown);
 // Before the core renders without a limit: of a film that the user has started it would never get to the next frame.
 void warnOfEndlessFilm(RenderSession const&);

@@ -112,7 +112,7 @@ class Output {
   Int32 mFrame;
 };
 
-// What a pass of its own file has around the file's name, unless a token places the pass.
+// What a render pass of its own file has around the file's name, unless a token places the pass.
 struct PassParts {
   PassParts(BaseContainer const& settings, String const& pass) {
     const String typed = settings.GetFilename(Passes.path).GetString();
@@ -171,7 +171,7 @@ std::vector<Filename> GetImageNames(BaseContainer const& settings, BaseDocument*
     if (settings.GetBool(Alpha) && apart) names.push_back(output.MakeName(Regular, "A_", "", ""));
   }
   if (!output.Saves(Passes)) return names;
-  // A Team Render writes passes apart where the format holds no layers.
+  // A Team Render writes render passes apart where the format holds no layers.
   ImageFormat const* const format = FindImageFormat(settings.GetInt32(Passes.format));
   const Bool together = settings.GetBool(AllLayersInOne);
   if (together) names.push_back(output.MakeName(Passes, "", "", ""));

@@ -7,7 +7,7 @@
 // console names the place.
 Bool SaveRenderedImages(MultipassBitmap const& image, BaseContainer const& settings, BaseDocument* document,
                         Int32 frame);
-// The files that it writes for a frame; of passes in files of their own the one of that name.
+// The files that it writes for a frame; of render passes in files of their own the one of that name.
 std::vector<Filename> GetImageNames(BaseContainer const& settings, BaseDocument* document, Int32 frame,
                                     String const& pass);
 // Tries, before a render, the places that SaveRenderedImages would write to, and leaves nothing there: the file that

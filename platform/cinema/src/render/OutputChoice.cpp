@@ -25,7 +25,7 @@ namespace {
 constexpr Int32 FirstTime = 5017, LastTime = 5018, FrameRate = 5020, FrameStep = 5081;
 constexpr Int32 ImageFile = 5041, ImageFormat = 5033, PassesFile = 5206, PassesFormat = 5203;
 
-// Nobody knows before the render which passes there will be: this stands for any.
+// Nobody knows before the render which render passes there will be: this stands for any.
 constexpr char AnyPass[] = "AnyPass0x7f3a";
 
 class Folders {

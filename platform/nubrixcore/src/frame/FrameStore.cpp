@@ -395,15 +395,15 @@ Float4 scaled(Float4 const& value, float factor) {
 // Answers one channel pixel by pixel: colour per sample weight, and coverage as the fourth float.
 class ChannelReader {
  public:
-  ChannelReader(FrameStore::Layout const& layout, DisplayChain const* display, DenoisedImages const* denoised, int pass,
-                int finestStep)
-      : mLayout(layout), mDenoised(denoised), mPass(pass), mFinestStep(finestStep) {
+  ChannelReader(FrameStore::Layout const& layout, DisplayChain const* display, DenoisedImages const* denoised,
+                int channel, int finestStep)
+      : mLayout(layout), mDenoised(denoised), mChannel(channel), mFinestStep(finestStep) {
     if (display) mDenoiseAmount = display->getDenoiseAmount();
-    if (pass >= 0 && layout.elements[pass].getType() == RenderElementType::Beauty)
-      mDenoiseAmount = layout.elements[pass].data.virtualBeauty.get().denoiseAmount.get();
-    mType = pass >= 0    ? layout.elements[pass].getType()
-            : pass == -1 ? RenderElementType::Beauty
-                         : RenderElementType::Alpha;
+    if (channel >= 0 && layout.elements[channel].getType() == RenderElementType::Beauty)
+      mDenoiseAmount = layout.elements[channel].data.virtualBeauty.get().denoiseAmount.get();
+    mType = channel >= 0    ? layout.elements[channel].getType()
+            : channel == -1 ? RenderElementType::Beauty
+                            : RenderElementType::Alpha;
     prepareLightMix(display);
     if (mType == RenderElementType::SamplingFocus) prepareSamplingFocus();
   }
@@ -420,12 +420,12 @@ class ChannelReader {
     Float4 beauty = divided((*mLayout.beauty)[i], sums.weight);
     if (mDenoised) beauty = blend(beauty, mDenoised->beauty.get(), i);
     Float4 value = beauty;
-    if (mPass == -2)
+    if (mChannel == -2)
       value = {{beauty[3], beauty[3], beauty[3], 0}};
     else if (mType == RenderElementType::SamplingFocus)
       value = scaled({{sums.count, sums.count, sums.count, 0}}, mFocusScale);
-    else if (mPass >= 0 && mLayout.elements[mPass].plane)
-      value = getElement(mPass, i);
+    else if (mChannel >= 0 && mLayout.elements[mChannel].plane)
+      value = getElement(mChannel, i);
     else if (mIsMixed)
       value = mixLights(beauty, i);
     value[3] = beauty[3];
@@ -447,7 +447,7 @@ class ChannelReader {
   }
 
   void prepareLightMix(DisplayChain const* display) {
-    if (mPass == -2 || (mPass >= 0 && mLayout.elements[mPass].plane)) return;
+    if (mChannel == -2 || (mChannel >= 0 && mLayout.elements[mChannel].plane)) return;
     for (int i = 0; i < mLayout.elements.size(); ++i)
       if (mLayout.elements[i].getType() == RenderElementType::LightSelect) mLights.push_back(i);
     mIsMixed = display && !display->isLightMixNeutral();
@@ -473,7 +473,7 @@ class ChannelReader {
   }
 
   void prepareSamplingFocus() {
-    auto focus = mLayout.elements[mPass].data.samplingFocus.get();
+    auto focus = mLayout.elements[mChannel].data.samplingFocus.get();
     mFocusScale = focus.multiplier.get();
     if (!focus.relativeOutput.get()) return;
     double sum = 0;
@@ -484,7 +484,7 @@ class ChannelReader {
   FrameStore::Layout const& mLayout;
   DenoisedImages const* mDenoised;  // null: the plain samples
   float mDenoiseAmount = 0;
-  int mPass, mFinestStep;
+  int mChannel, mFinestStep;
   RenderElementType mType;
   Stack<int> mLights;
   Stack<Rgb> mFactors;
@@ -519,29 +519,30 @@ void FrameStore::keepGlow(SharedPtr<KeptGlow const> glow) const {
   std::swap(mGlow, glow);  // the former one ends outside the lock
 }
 
-ImageBuffer FrameStore::read(int pass, int flags, FrameRegion const& region, int step) const {
+ImageBuffer FrameStore::read(int channel, int flags, FrameRegion const& region, int step) const {
   SharedPtr<Layout> layout = getLayout();
   if (Testing::takeFault(Testing::Fault::ReadRegion)) throw Exception("The frame buffer could not be read");
-  if (pass < -2 || pass >= (layout ? layout->elements.size() : 0)) throw Exception("The frame buffer has no such pass");
+  if (channel < -2 || channel >= (layout ? layout->elements.size() : 0))
+    throw Exception("The frame buffer has no such channel");
   if (!layout) return {};
   SharedPtr<DisplayChain const> display = getDisplay();
 
   // What an element does not want is left out.
-  if (pass >= 0) {
-    RenderElementData const& data = layout->elements[pass].data;
+  if (channel >= 0) {
+    RenderElementData const& data = layout->elements[channel].data;
     if (!data.switchB.get()) flags &= ~ReadFlag::ToneMapped;
     if (!data.switchC.get()) flags &= ~ReadFlag::Effects;
   }
-  bool onlyGlow = pass >= 0 && layout->elements[pass].getType() == RenderElementType::BloomGlare;
-  bool onlyStamp = pass >= 0 && layout->elements[pass].getType() == RenderElementType::RenderStamp;
-  if (pass == -2) flags = ReadFlag::Weighted | ReadFlag::Linear;
+  bool onlyGlow = channel >= 0 && layout->elements[channel].getType() == RenderElementType::BloomGlare;
+  bool onlyStamp = channel >= 0 && layout->elements[channel].getType() == RenderElementType::RenderStamp;
+  if (channel == -2) flags = ReadFlag::Weighted | ReadFlag::Linear;
 
   SharedPtr<DenoisedImages const> denoised;
   if (flags & ReadFlag::Denoised) {
     std::lock_guard guard(mLock);
     denoised = mDenoised;
   }
-  ChannelReader const reader(*layout, display.get(), denoised.get(), pass, mFinestStep);
+  ChannelReader const reader(*layout, display.get(), denoised.get(), channel, mFinestStep);
 
   // Copies the part that lies on the grid of `step`, tile by tile.
   auto const collect = [&](FrameRegion part) {
@@ -581,7 +582,7 @@ ImageBuffer FrameStore::read(int pass, int flags, FrameRegion const& region, int
     display->applyFirst(image, steps);
     SharedPtr<KeptGlow const> glow;
     if (hasGlow) {
-      GlowKey const key{layout.get(), display.get(), denoised.get(), layout->tiles->changes, pass, flags, step};
+      GlowKey const key{layout.get(), display.get(), denoised.get(), layout->tiles->changes, channel, flags, step};
       glow = findGlow(key);
       if (!glow) {
         auto const made = makeSharedPtr<KeptGlow>();
@@ -612,7 +613,7 @@ ImageBuffer FrameStore::read(int pass, int flags, FrameRegion const& region, int
   }
 
   // Elements are data for compositing, which has an element of its own for the stamp.
-  if ((flags & ReadFlag::Stamp && pass == -1) || onlyStamp)
+  if ((flags & ReadFlag::Stamp && channel == -1) || onlyStamp)
     if (String text = stampText ? stampText() : String(); !text.empty()) drawStamp(image, text, onlyStamp);
   if (margin > 0)
     image = image.cut({region.min.x / step, region.min.y / step},
@@ -620,13 +621,13 @@ ImageBuffer FrameStore::read(int pass, int flags, FrameRegion const& region, int
   return image;
 }
 
-PixelBlock FrameStore::readRegion(int pass, int flags, FrameRegion const& region) const {
-  recordCall(mCoreName, "readRegion", pass, flags, region);
+PixelBlock FrameStore::readRegion(int channel, int flags, FrameRegion const& region) const {
+  recordCall(mCoreName, "readRegion", channel, flags, region);
   int width = std::max(region.max.x - region.min.x, 0), height = std::max(region.max.y - region.min.y, 0);
   FrameRegion inside = intersect(region, {{0, 0}, getSize()});
   bool isEmpty = inside.min.x >= inside.max.x || inside.min.y >= inside.max.y;
   if (isEmpty) inside.max = inside.min;
-  ImageBuffer image = read(pass, flags, inside, 1);
+  ImageBuffer image = read(channel, flags, inside, 1);
   if (flags & ReadFlag::ToneMapped && !(flags & ReadFlag::Linear)) image.encode(false);
 
   PixelBlock block;
@@ -645,14 +646,14 @@ PixelBlock FrameStore::readRegion(int pass, int flags, FrameRegion const& region
   return block;
 }
 
-RegionPreview<Rgb> FrameStore::readPreview(int pass, int step, int flags, FrameRegion const& region) const {
-  recordCall(mCoreName, "readPreview", pass, step, flags, region);
+RegionPreview<Rgb> FrameStore::readPreview(int channel, int step, int flags, FrameRegion const& region) const {
+  recordCall(mCoreName, "readPreview", channel, step, flags, region);
   RegionPreview<Rgb> preview;
   FrameRegion inside = intersect(region, {{0, 0}, getSize()});
   if (inside.min.x >= inside.max.x || inside.min.y >= inside.max.y) return preview;
   // A coarse image fills what it lacks where a sharp one stays around it.
   step = std::max({step, hasFormer() ? 1 : mFinestStep.load(), 1});
-  ImageBuffer image = read(pass, flags, inside, step);
+  ImageBuffer image = read(channel, flags, inside, step);
   if (!(flags & ReadFlag::Linear)) image.encode(true);
 
   preview.width = image.width;

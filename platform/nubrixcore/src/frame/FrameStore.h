@@ -92,7 +92,7 @@ struct TileStates : Polymorphic {
 struct GlowKey {
   void const *layout, *display, *denoised;
   int64_t changes;
-  int pass, flags, step;
+  int channel, flags, step;
   bool operator==(GlowKey const&) const = default;
 };
 struct KeptGlow : Polymorphic {
@@ -135,8 +135,8 @@ class FrameStore final : public IFrameBuffer {
   void setFullFrame(Optional<FrameRegion> const&, bool keepImage) override;
   bool hasImage() const override;
   bool hasFirstImpression() const override { return mFinestStep > 0; }
-  PixelBlock readRegion(int pass, int flags, FrameRegion const&) const override;
-  RegionPreview<Rgb> readPreview(int pass, int step, int flags, FrameRegion const&) const override;
+  PixelBlock readRegion(int channel, int flags, FrameRegion const&) const override;
+  RegionPreview<Rgb> readPreview(int channel, int step, int flags, FrameRegion const&) const override;
   BitmapImpl<Rgb, false> getImage(int channel, FrameRegion const&, int flags) const override;
   bool dump(FrameRegion const&, Io::Path const&) const override;
   bool dump(FrameRegion const&, Io::SeekableBinaryOutputStream&) const override;
@@ -187,7 +187,7 @@ class FrameStore final : public IFrameBuffer {
   int addElement(RenderElementData const&, bool isFromFile);
   Expected<MergeResult> addSamples(Io::SeekableBinaryInputStream&, bool isOwn, uint8_t const* inMemory = nullptr);
   Expected<MergeResult> addSamples(Io::Path const&, bool isOwn);
-  ImageBuffer read(int pass, int flags, FrameRegion const&, int step) const;
+  ImageBuffer read(int channel, int flags, FrameRegion const&, int step) const;
   SharedPtr<KeptGlow const> findGlow(GlowKey const&) const;  // null: it has to be made
   void keepGlow(SharedPtr<KeptGlow const>) const;
   template<class Change> void changeLayout(Change const&);  // on a copy that then takes the old one's place

@@ -97,8 +97,8 @@ ElementPlan::ElementPlan(FrozenScene const& scene, ArrayView<RenderElementData c
         auto parameters = data.velocity.get();
         e.flag = parameters.mode.get() == RenderElementParams::VelocityMode::Camera;
         if (e.flag) findViews(scene);
-        e.high = parameters.multiplier.get();
-        e.low = parameters.offset.get();
+        e.multiplier = parameters.multiplier.get();
+        e.offset = parameters.offset.get();
         break;
       }
       case RenderElementType::ZDepth: {
@@ -216,7 +216,7 @@ Rgb ElementPlan::getSurfaceValue(Element const& e, ElementSurface const& s) cons
       return {uvw.x, uvw.y, uvw.z};
     }
     case RenderElementType::Velocity:
-      return getVelocity(s, e.flag, e.high, e.low);
+      return getVelocity(s, e.flag, e.multiplier, e.offset);
     case RenderElementType::ZDepth: {
       float depth = (s.scene.camera.getDepth(s.hit.position) - e.low) / (e.high - e.low);
       return grey(e.flag ? MapMath::clamp01(depth) : MapMath::finite(depth));
@@ -256,7 +256,7 @@ void ElementPlan::writeBackground(FrozenScene const& scene, CameraSample const& 
       constexpr float FAR_AWAY = 1e7f;
       Pos const point = camera.ray.origin + vectorCast<Pos>(camera.ray.direction * FAR_AWAY);
       Pos const place[] = {mViews[0].transformPoint(point), mViews[1].transformPoint(point)};
-      values[i] = toValue(e.flag ? toVelocity(scene.camera, place, true, e.high, e.low) : grey(e.low), 0);
+      values[i] = toValue(e.flag ? toVelocity(scene.camera, place, true, e.multiplier, e.offset) : grey(e.offset), 0);
     } else if (e.type == RenderElementType::Map) {
       Rgb color = e.backgroundColor;
       if (!e.flag) {

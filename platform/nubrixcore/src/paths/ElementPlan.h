@@ -72,9 +72,10 @@ class ElementPlan {
     RenderElementType type = RenderElementType::Alpha;
     BsdfCompSelector direct, indirect;
     bool emission = false, volumeDirect = false, volumeIndirect = false;
-    int choice = 0;     // component, UVW channel, kind of id, source colour
-    bool flag = false;  // shading normals, clamped depth, camera velocity, background override
-    float low = 0, high = 0, far = 0;
+    int choice = 0;                    // component, UVW channel, kind of id, source colour
+    bool flag = false;                 // shading normals, clamped depth, camera velocity, background override
+    float low = 0, high = 0, far = 0;  // limits of depth and albedo, the depth of the background
+    float multiplier = 1, offset = 0;  // of velocities
     ColorOrMap::Evaluator map;
     Rgb backgroundColor;
     ExcludedNodes excluded;

@@ -211,7 +211,7 @@ Bool Copies::Save(BaseDocument& document) {
   return true;
 }
 
-// One to look at, and one with all of its light and passes.
+// One to look at, and one with all of its light and render passes.
 void Copies::Save(BaseList2D& picture) {
   constexpr Int32 Png = 9001, OpenExr = 1106;
   BaseBitmap const* const bitmap = GetPicture(&picture);
