@@ -3,7 +3,6 @@
 #include <iostream>
 #include <thread>
 
-#include "Edits.h"
 #include "cinema/BaseDraw.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/DocumentFile.h"
@@ -13,6 +12,7 @@
 #include "cinema/PluginEntry.h"
 #include "conversion/scene/SceneConverter.h"
 #include "fuzz/storm/Documents.h"
+#include "fuzz/storm/Edits.h"
 #include "fuzz/storm/Seeds.h"
 #include "renderer/GlobalRenderInterface.h"
 #include "renderer/RenderSession.h"
@@ -60,6 +60,8 @@ class Everything : Edits {
         {"change parameters", &Everything::changeParameters},
         {"use parameters", &Everything::useParameters},
         {"use parameters", &Everything::useParameters},
+        {"shape an object", &Everything::shapeObject},
+        {"shape an object", &Everything::shapeObject},
         {"press a button", &Everything::pressButton},
         {"insert", &Everything::insertNodes},
         {"insert proxies and volumes", &Everything::insertFromFiles},

@@ -11,7 +11,9 @@
 // arithmetic, and parameters leave their bounds.
 class Dice {
  public:
-  explicit Dice(UInt64 seed) : mEngine(seed) { mIsWild = chance(0.6); }
+  explicit Dice(UInt64 seed, Float wildPart = 0.6) : seed(seed), mEngine(seed) { mIsWild = chance(wildPart); }
+
+  UInt64 const seed;
 
   bool isWild() const { return mIsWild; }
   bool chance(Float part) { return unit() < part; }

@@ -1,17 +1,18 @@
-#include "fuzz/everything/Edits.h"
+#include "Edits.h"
 
 #include <algorithm>
 
+#include "Documents.h"
+#include "Geometry.h"
+#include "Parameters.h"
 #include "cinema/AtomArray.h"
+#include "cinema/BaseDraw.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/MainLoop.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
 #include "cinema/src/NodeCore.h"
-#include "fuzz/storm/Documents.h"
-#include "fuzz/storm/Geometry.h"
-#include "fuzz/storm/Parameters.h"
 #include "plugin/MaterialParameters.h"
 #include "plugin/PluginIds.h"
 #include "renderer/RenderParameters.h"
@@ -20,22 +21,6 @@
 using namespace Kestal::Nubrix;
 
 namespace {
-
-struct Parameter {
-  DescID id;
-  BaseContainer entry;
-};
-
-std::vector<Parameter> getParameters(BaseList2D& node) {
-  std::vector<Parameter> parameters;
-  Description description;
-  BaseContainer* entry = nullptr;
-  DescID id, group;
-  if (!node.GetDescription(&description) || !description.BrowseInit()) return parameters;
-  while (description.GetNext(&entry, id, group)) parameters.push_back({id, *entry});
-  description.BrowseEnd();
-  return parameters;
-}
 
 // Motion blur evaluates every frame until the shutter closes: thousands when that lasts minutes.
 void limitExposure(BaseContainer& data, Int32 shutter) {
@@ -47,6 +32,17 @@ bool liesIn(BaseObject const* object, BaseObject const* parent) {
   return object;
 }
 
+}
+
+std::vector<Edits::Parameter> Edits::getParameters(BaseList2D& node) {
+  std::vector<Parameter> parameters;
+  Description description;
+  BaseContainer* entry = nullptr;
+  DescID id, group;
+  if (!node.GetDescription(&description) || !description.BrowseInit()) return parameters;
+  while (description.GetNext(&entry, id, group)) parameters.push_back({id, *entry});
+  description.BrowseEnd();
+  return parameters;
 }
 
 std::vector<BaseList2D*> Edits::findNodes() const {
@@ -95,6 +91,7 @@ void Edits::finishEdit() {
   limit(document());
   EventAdd();
   mHost.Pump();
+  document().GetActiveView()->GetImage();
 }
 
 void Edits::changeParameters() {
@@ -127,6 +124,30 @@ void Edits::useParameters() {
     if (value.GetType() != DataType::None) document().UserSetParameter(node, id, value);
   }
   finishEdit();
+}
+
+void Edits::shapeObject() {
+  constexpr Int32 POSITION = 903, FIRST_OWN = 1000, STEPS = 6;
+  std::vector<BaseObject*> objects = findObjects();
+  std::erase_if(objects, [](BaseObject* object) { return !object->IsGenerator(); });
+  if (objects.empty()) return;
+  BaseLink shaped;
+  shaped.SetLink(mDice.pick(objects));
+  for (Int32 step = 0; step < STEPS; ++step) {
+    BaseList2D* const object = shaped.GetLink(&document());
+    if (!object) return;
+    std::vector<Parameter> own = getParameters(*object);
+    std::erase_if(own, [](Parameter const& each) { return each.id[0].id < FIRST_OWN; });
+    if (step % 2 == 0 || own.empty()) {
+      document().UserSetParameter(object, DescID(POSITION), mDice.within(200));
+    } else {
+      auto const& [id, entry] = mDice.pick(own);
+      std::vector<BaseList2D*> nodes = findNodes();
+      GeData const value = Parameters(mDice, nodes, mFiles).deal(*object, id, entry);
+      if (value.GetType() != DataType::None) document().UserSetParameter(object, id, value);
+    }
+    finishEdit();
+  }
 }
 
 void Edits::pressButton() {
