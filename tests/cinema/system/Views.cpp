@@ -24,6 +24,7 @@
 #include "cinema/PickSession.h"
 #include "cinema/Registration.h"
 #include "cinema/SceneHookData.h"
+#include "cinema/VolumeData.h"
 #include "support/RunningHost.h"
 
 namespace {
@@ -57,17 +58,20 @@ class Dial : public ObjectData {
   }
 };
 
-// Half red, half green.
+// Half red, half green; as a metal it has no colour, and its preview is blue.
 class Stripes : public MaterialData {
  public:
-  Bool InitGLImage(BaseMaterial*, BaseDocument*, BaseThread*, BaseBitmap* bitmap, Int32, Bool) override {
-    constexpr std::array<Float32, 4> Red{1, 1, 0, 0}, Green{1, 0, 1, 0};  // alpha comes first
+  static constexpr Int32 IsMetal = 1;
+  Bool InitGLImage(BaseMaterial* material, BaseDocument*, BaseThread*, BaseBitmap* bitmap, Int32, Bool) override {
+    constexpr std::array<Float32, 4> Red{1, 1, 0, 0}, Green{1, 0, 1, 0}, Black{1, 0, 0, 0};  // alpha comes first
     std::vector row(std::size_t(bitmap->GetWidth()), Green);
     std::fill_n(row.begin(), row.size() / 2, Red);
+    if (material->GetDataInstance()->GetBool(IsMetal)) std::ranges::fill(row, Black);
     for (Int32 y = 0; y < bitmap->GetHeight(); ++y)
       bitmap->WriteRow(0, y, bitmap->GetWidth(), row.data(), sizeof Red, ColourMode::RgbaFloat);
     return true;
   }
+  void CalcSurface(BaseMaterial*, VolumeData* point) override { point->colour = {0, 0, 1}; }
 };
 
 // Shows a red and green picture in the upper left corner, and notes how it is evaluated.
@@ -356,6 +360,23 @@ TEST_F(Views, GlassShowsWhatLiesBehindIt) {
   constexpr Int32 Color = 2100;
   cover(*document->FindObject("Near"))->SetParameter(Color, Vector(0, 1, 0));
   EXPECT_TRUE(isRed()) << "the material below the glass is not seen";
+}
+
+TEST_F(Views, AMetalThatGetsAColorLosesItsReflections) {
+  BaseMaterial* const material = cover(*document->FindObject("Near"), StripesType);
+  auto const getBlue = [&](Bool isMetal) {
+    material->SetParameter(Stripes::IsMetal, isMetal);
+    for (Int32 i = 0; i < 3; ++i) {  // the first look asks for the colour, the next one for the preview
+      UpdateDocument(document);
+      view->Redraw();
+      view->GetImage();
+      EXPECT_TRUE(WaitForPreviews(60000));
+    }
+    view->Redraw();
+    return pixel(*view, 200, 300).z;
+  };
+  EXPECT_GT(getBlue(true), 0.5);
+  EXPECT_LT(getBlue(false), 0.1);
 }
 
 TEST_F(Views, TexturesLieOnFloorsAsOnNewPlanes) {
