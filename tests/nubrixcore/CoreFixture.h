@@ -68,6 +68,21 @@ class CoreTest : public testing::Test {
     quad->data.mappingChannels.appendItem(uvs);
     return quad;
   }
+  static EntityHolder<IGeometryObject> makeBox(Pos const& min, Pos const& max) {
+    auto box = makeEntity<TriangleObject>();
+    TriangleObject::MbSnapshot snapshot;
+    for (int i = 0; i < 8; ++i)
+      snapshot.vertices.appendItem({i & 1 ? max.x : min.x, i & 2 ? max.y : min.y, i & 4 ? max.z : min.z});
+    box->data.mbSnapshots.appendItem(snapshot);
+    int const sides[6][4] = {{0, 4, 6, 2}, {1, 3, 7, 5}, {0, 1, 5, 4}, {2, 6, 7, 3}, {0, 2, 3, 1}, {4, 5, 7, 6}};
+    Stack<TriangleObject::Triangle> triangles;
+    for (auto const& [a, b, c, d] : sides) {
+      triangles.push_back({{a, b, c}});
+      triangles.push_back({{a, c, d}});
+    }
+    box->data.triangles.setItems(triangles);
+    return box;
+  }
   static EntityHolder<IMaterialHandle> makeDiffuse(Rgb const& color) {
     auto material = makeEntity<NativeMtlHandle>();
     material->data.diffuse = MaterialMapSlot(color);

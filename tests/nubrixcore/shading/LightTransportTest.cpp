@@ -184,6 +184,34 @@ TEST_F(LightTransportTest, NoMaterialReturnsMoreThanItGets) {
   }
 }
 
+// A block of wax with a lamp above: down its side, where only light from inside comes, it gets darker without a sudden
+// step, which would be seen as a line. A row of the picture shows half a radius.
+TEST_F(LightTransportTest, TheGlowOfWaxRunsOut) {
+  constexpr int ROWS = 8;
+  core = createCore(ROWS, ROWS);
+  core->getSettings().set(Setting::PassLimit, 1000);
+  core->getScene().getCameraData().createPerspective(Pos(0, -2.5f, -45), Pos(0, -2.5f, 0), Dir(0, 1, 0),
+                                                     2 * std::atan(2 / 40.f), Handedness::Left);
+  auto wax = makeEntity<NativeMtlHandle>();
+  wax->data.sssAmount = MaterialMapSlot(1.f);
+  wax->data.sssDiffuse = wax->data.sssScatterColor = MaterialMapSlot(Rgb(1, 1, 1));
+  wax->data.sssRadius = MaterialMapSlot(1.f);
+  add(*core, makeBox({-5, -20, -5}, {5, 0, 5}), wax);
+  add(*core, makeQuad({0, 3, 0}, {4, 0, 0}, {0, 0, 4}), makeLight({10, 10, 10}));
+  core->render();
+  auto const image = read(*core);
+  float above = 0;
+  for (int row = 0; row < ROWS; ++row) {
+    float light = 0;
+    for (int x = 0; x < ROWS; ++x) light += image.data()[ROWS * row + x].g;
+    if (row > 0) {
+      EXPECT_LT(light, above) << row;
+      EXPECT_GT(light, above * 0.3f) << row;
+    }
+    above = light;
+  }
+}
+
 // A room with everything that light can do: lamps, sky, mirrors, rough and clear glass, a thin leaf, mist.
 class ElementsTest : public CoreTest {
  protected:

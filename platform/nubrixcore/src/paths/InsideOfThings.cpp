@@ -9,6 +9,46 @@ namespace {
 
 Rgb const WHITE(1, 1, 1);
 
+// How far light gets below a surface, with a radius for each colour.
+class SubsurfaceReach {
+ public:
+  SubsurfaceReach(Rgb const& radii, Rgb const& light)
+      : mWidest(MapMath::largest(radii)), mWeights(light * (1 / (light.r + light.g + light.b))) {
+    float const least = mWidest * 0.01f;
+    mRadii = {std::max(radii.r, least), std::max(radii.g, least), std::max(radii.b, least)};
+  }
+
+  // A distance along the surface, by the profile of one colour, and what each of them brings there.
+  float drawAside(float channel, float random) const {
+    float const radius = channel < mWeights.r ? mRadii.r : channel < mWeights.r + mWeights.g ? mRadii.g : mRadii.b;
+    return -std::log(1 - random) * radius;
+  }
+  Rgb getShares(float aside) const {
+    Rgb const density = forEach([aside](float radius) { return std::exp(-aside / radius) / radius; });
+    Rgb const drawn = density * mWeights;
+    return density * (1 / std::max(drawn.r + drawn.g + drawn.b, 1e-30f));
+  }
+
+  // How much further than along the surface a place may be. Long ways are tried more often than there is light for
+  // them, or else the faint end of a glow would be noise.
+  float drawDetour(float random) const { return (ALL_PASSES - std::log(1 - random) * LONG) * mWidest; }
+  // The light that gets so far, in relation to how often it is tried.
+  Rgb getPassed(float detour) const {
+    float const tried = std::exp(-std::max(detour / mWidest - ALL_PASSES, 0.f) / LONG);
+    return forEach([=](float radius) {
+      constexpr float LOSS = 1.6f;  // with each radius
+      float const depth = LOSS * std::max(detour / radius - ALL_PASSES, 0.f);
+      return std::min((1 + depth) * std::exp(-depth) / tried, 1.f);
+    });
+  }
+
+ private:
+  static constexpr float ALL_PASSES = 0.7f, LONG = 3;  // radii
+  template<class F> Rgb forEach(F const& f) const { return {f(mRadii.r), f(mRadii.g), f(mRadii.b)}; }
+  float mWidest;
+  Rgb mWeights, mRadii;
+};
+
 }
 
 // False: the light turned aside or ended before the distance; step() looks at what is left.
@@ -77,34 +117,23 @@ void PathTracer::scatterInMedium(Path& path, MediumValues const& medium, float d
 // Light that enters leaves the same object elsewhere: a probe across the surface finds the place.
 bool PathTracer::leaveSubsurface(Path& path, Surface const& surface, BsdfSample const& sample) {
   Hit const& hit = surface.hit;
-  Lobe const& lobe = *sample.subsurface;
-  float const radii[3] = {lobe.edge.r, lobe.edge.g, lobe.edge.b},
-              weights[3] = {path.throughput.r, path.throughput.g, path.throughput.b};
-  constexpr float REACH = 3;
-  static float const cut = 1 - std::exp(-REACH);
+  SubsurfaceReach const reach(sample.subsurface->edge, path.throughput);
+  float const channel = mSampler.next();
+  Pos const numbers = mSampler.next3();
+  float const aside = reach.drawAside(channel, numbers.x), angle = 2 * Microfacet::PI * numbers.y;
 
-  // Distance from the profile of one colour, direction around one of three axes.
-  float total = weights[0] + weights[1] + weights[2], place = mSampler.next() * total;
-  int channel = place < weights[0] ? 0 : place < weights[0] + weights[1] ? 1 : 2;
-  float radius = -std::log(1 - mSampler.next() * cut) * radii[channel], reach = REACH * radii[channel];
-  Microfacet::Frame frame(lobe.normal);
-  float axisChoice = mSampler.next(), angle = 2 * Microfacet::PI * mSampler.next();
-  if (axisChoice >= 0.75f)
-    std::swap(frame.x, frame.z);
-  else if (axisChoice >= 0.5f)
-    std::swap(frame.y, frame.z);
+  // Most probes go down from the surface, others along it.
+  Microfacet::Frame frame(sample.subsurface->normal);
+  if (numbers.z >= 0.5f) std::swap(frame.z, numbers.z < 0.75f ? frame.x : frame.y);
+  float const longest = aside + reach.drawDetour(std::fmod(numbers.z * 4, 1.f)),
+              half = std::sqrt(std::max(longest * longest - aside * aside, 0.f));
+  Dir const offset = frame.x * (aside * std::cos(angle)) + frame.y * (aside * std::sin(angle)) + frame.z * half;
+  Ray probe{hit.position + vectorCast<Pos>(offset), 0, -frame.z, 2 * half, path.ray.time};
 
   // Up to four surfaces of the object along the probe; one of them is taken.
   constexpr int MOST = 4;
-  Hit found[MOST];
+  Hit found[MOST], here = hit;
   int count = 0;
-  float half = std::sqrt(std::max(reach * reach - radius * radius, 0.f));
-  Ray probe;
-  probe.direction = -frame.z;
-  probe.time = path.ray.time;
-  Dir offset = frame.x * (radius * std::cos(angle)) + frame.y * (radius * std::sin(angle)) + frame.z * half;
-  probe.origin = hit.position + vectorCast<Pos>(offset);
-  probe.maxDistance = 2 * half;
   for (int i = 0; i < 16 && count < MOST && half > 0; ++i) {
     Hit next;
     ++mResult.rays;
@@ -112,26 +141,33 @@ bool PathTracer::leaveSubsurface(Path& path, Surface const& surface, BsdfSample 
     if (next.instance == hit.instance) found[count++] = next;
     probe.minDistance = next.distance + next.epsilon;
   }
+  if (hit.backside) here.normal = -hit.normal;
+  if (count == 0) return leaveMatt(path, surface, here, 1);
+  Hit const& there = found[count == 1 ? 0 : std::min(int(mSampler.next() * float(count)), count - 1)];
 
-  Hit exit = hit;
-  if (count > 0) {
-    exit = found[std::min(int(mSampler.next() * float(count)), count - 1)];
-    // The colours spread differently: each keeps its share of this distance.
-    float density[3], mean = 0;
-    for (int i = 0; i < 3; ++i) {
-      density[i] = radii[i] > 0 && radius < REACH * radii[i] ? std::exp(-radius / radii[i]) / radii[i] : 0;
-      mean += density[i] * weights[i] / total;
-    }
-    if (mean > 0) path.throughput = path.throughput * Rgb(density[0] / mean, density[1] / mean, density[2] / mean);
-  }
+  // Less light gets to what lies further along the probe, as the far side of thick things. The rest leaves here.
+  Rgb const all = path.throughput * reach.getShares(aside);
+  float const detour = std::max(getLength(vectorCast<Dir>(there.position - hit.position)) - aside, 0.f);
+  Rgb const far = all * reach.getPassed(detour);
+  float const chance = far.getMean() / all.getMean();
+  path.throughput = all;
+  constexpr float ALMOST_ALL = 0.9f;
+  if (!(chance < ALMOST_ALL)) return leaveMatt(path, surface, there, 1);
 
-  // There the light comes from outside, evenly spread.
+  // Both places ask for lamps, one of them goes on: by chance alone, faint glow would be single bright dots.
+  bool const goesFar = mSampler.next() < chance;
+  path.throughput = goesFar ? all - far : far;
+  leaveMatt(path, surface, goesFar ? here : there, 0);
+  path.throughput = goesFar ? far : all - far;
+  return leaveMatt(path, surface, goesFar ? there : here, goesFar ? chance : 1 - chance);
+}
+
+// The surface gathers evenly spread light from outside, and the path goes on from there with that chance.
+bool PathTracer::leaveMatt(Path& path, Surface const& surface, Hit exit, float chance) {
   exit.backside = false;
-  Dir outside = exit.normal;
-  if (count == 0 && hit.backside) outside = -outside;
   Bsdf bsdf;
-  bsdf.begin(outside, dot(outside, exit.geometryNormal) < 0 ? -exit.geometryNormal : exit.geometryNormal);
-  bsdf.add(Lobe::Kind::Diffuse, BsdfComp::diffuse, WHITE, outside);
+  bsdf.begin(exit.normal, dot(exit.normal, exit.geometryNormal) < 0 ? -exit.geometryNormal : exit.geometryNormal);
+  bsdf.add(Lobe::Kind::Diffuse, BsdfComp::diffuse, WHITE, exit.normal);
   bsdf.finish();
   Vertex vertex{exit.position, mScene.instances[exit.instance].source, &exit, &bsdf};
   gatherLamps(path, vertex);
@@ -139,9 +175,10 @@ bool PathTracer::leaveSubsurface(Path& path, Surface const& surface, BsdfSample 
     ShaderView view(mShadowRays, path, path.ray, exit, &surface);
     gatherLightShaders(path, vertex, view);
   }
+  if (!(chance > 0)) return false;
   BsdfSample next = bsdf.sample(0, mSampler.next2());
   if (isBlack(next.weight)) return false;
-  path.throughput = path.throughput * next.weight;
+  path.throughput = path.throughput * next.weight * (1 / chance);
   path.leave(vertex, next, getLightSamples(path));
   return survives(path);
 }

@@ -86,6 +86,7 @@ class PathTracer {
   bool passMedium(Path&, float distance);
   void scatterInMedium(Path&, MediumValues const&, float distance);
   bool leaveSubsurface(Path&, Surface const&, BsdfSample const&);
+  bool leaveMatt(Path&, Surface const&, Hit exit, float chance);
 
   // ---- Shadow catchers (ShadowCatching.cpp). The first answers whether the path goes on, or nothing when the
   // surface is shaded as any other. ----
