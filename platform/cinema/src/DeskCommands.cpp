@@ -232,7 +232,6 @@ Int32 CanAssign(BaseDocument* document) {
   return document && document->GetActiveMaterial() && document->GetActiveObject() ? CommandEnabled : 0;
 }
 
-Int32 HasSelected(BaseDocument* document) { return document && document->GetActiveObject() ? CommandEnabled : 0; }
 
 struct CommandRow {
   Int32 id;
@@ -263,7 +262,8 @@ constexpr CommandRow Rows[] = {
     {HostCommand::Console, "Console…", [](BaseDocument*) { return Desk::ShowConsole(); }, nullptr},
     {HostCommand::SavePicture, "Save Picture As…", [](BaseDocument*) { return Desk::SavePicture(); },
      [](BaseDocument*) { return Desk::GetShownPicture() ? CommandEnabled : 0; }},
-    {HostCommand::FrameSelected, "Frame Selection", Desk::FrameSelected, HasSelected},
+    // Windows that have a selection of their own offer it, too.
+    {HostCommand::FrameSelected, "Frame Selection", Desk::FrameSelected, WithDocument},
 };
 
 }  // namespace
