@@ -232,7 +232,6 @@ Int32 CanAssign(BaseDocument* document) {
   return document && document->GetActiveMaterial() && document->GetActiveObject() ? CommandEnabled : 0;
 }
 
-
 struct CommandRow {
   Int32 id;
   char const* name;
