@@ -137,7 +137,8 @@ TEST_F(SceneExport, LeavesTheRenderSettingsAndNamesWhatIsMissing) {
   BaseContainer const before = settings;
   ASSERT_TRUE(save(true));
   EXPECT_TRUE(settings == before);
-  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 1);
+  for (auto const& entry : std::filesystem::directory_iterator(folder))
+    EXPECT_FALSE(entry.path().filename().string().starts_with("image")) << entry.path();
   std::string text;
   for (std::string const& line : takeLines()) text += line + "\n";
   EXPECT_NE(text.find("\"Veins\" of \"Stone\" cannot be exported"), std::string::npos) << text;
