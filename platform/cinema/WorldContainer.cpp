@@ -72,14 +72,15 @@ Bool IsList(BaseContainer const& values) {
   return false;
 }
 
-void CopyChanges(BaseContainer const& before, BaseContainer const& now, BaseContainer& stored) {
+// Of a page of preferences each value by itself, whatever it is made of.
+void CopyChanges(BaseContainer const& before, BaseContainer const& now, BaseContainer& stored, Bool hasPages) {
   for (Int32 i = 0; GeData const* const value = now.DataAt(i); ++i) {
     Int32 const id = now.IdAt(i);
     if (before.GetData(id) == *value) continue;
-    BaseContainer const* const values = now.FindContainer(id);
-    BaseContainer* const storedValues = stored.FindContainer(id);
-    if (values && storedValues && !IsList(*values) && !IsList(*storedValues))
-      CopyChanges(before.GetContainer(id), *values, *storedValues);
+    BaseContainer const* const page = hasPages ? now.FindContainer(id) : nullptr;
+    BaseContainer* const storedPage = stored.FindContainer(id);
+    if (page && storedPage && !IsList(*page) && !IsList(*storedPage))
+      CopyChanges(before.GetContainer(id), *page, *storedPage, false);
     else
       stored.SetData(id, *value);
   }
@@ -115,7 +116,7 @@ void SaveWorldPreferences() {
   Turn const turn;
   BaseContainer stored;
   if (Read(stored))
-    CopyChanges(GetKnown(), now, stored);
+    CopyChanges(GetKnown(), now, stored, true);
   else
     stored = now;
   GetKnown() = now;  // also when it fails, which is said once
