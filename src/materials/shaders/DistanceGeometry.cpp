@@ -52,7 +52,9 @@ class Collector {
     bool const isCircle = std::ranges::find(mPath, target) != mPath.end();
     if (!target || isCircle) return;
     if (!instance.IsMultiInstance()) return collect(*target, place, true);
-    for (Int32 i = 0; i < instance.GetInstanceCount(); ++i) collect(*target, instance.GetInstanceMatrix(i), true);
+    Matrix const toPlace = place * ~instance.GetMg();  // other instances may show this one elsewhere
+    for (Int32 i = 0; i < instance.GetInstanceCount(); ++i)
+      collect(*target, toPlace * instance.GetInstanceMatrix(i), true);
   }
 
   // Caches hold copies, also of what an instance shows by way of others.
