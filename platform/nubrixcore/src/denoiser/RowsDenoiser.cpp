@@ -52,8 +52,8 @@ void RowsDenoiser::run(Scheduler& scheduler, std::atomic<bool> const& cancelled,
   };
   // Nearly all of the time goes into three rounds of tiles.
   auto const countTiles = [this](int margin) { return (mEnd - mFirst + 2 * margin + HEIGHT - 1) / HEIGHT; };
-  int const explained = LAST_REACH + 2 + mReach;
-  float const all = float(countTiles(MARGIN - 6) + countTiles(explained) + countTiles(0));
+  int const explained = EXPLAINED + mReach;
+  float const all = float(countTiles(SMOOTH_GUIDES) + countTiles(explained) + countTiles(0));
   std::atomic<int> done{0};
   // Tiles reach into those beside them: every second row of them at a time, so that the sums never depend on chance.
   auto const forTiles = [&](int margin, int parts, auto const& work) {
@@ -69,34 +69,32 @@ void RowsDenoiser::run(Scheduler& scheduler, std::atomic<bool> const& cancelled,
 
   // The albedo first, since the light is what it leaves of the colours.
   forRows(MARGIN, [&](int y) { prepareRow(y); });
-  forRows(MARGIN - 3, [&](int y) {
-    for (int plane : {ALBEDO_NOISE, NORMAL_NOISE}) averageRow(plane + 1, 2, plane, y);
+  forRows(MARGIN - NOISE_REACH, [&](int y) {
+    for (int plane : {ALBEDO_NOISE, NORMAL_NOISE}) averageRow(plane + 1, NOISE_REACH, plane, y);
   });
-  forTiles(MARGIN - 6, 1, [&](int x, int y) { smoothGuides(x, y); });
-  forRows(MARGIN - 3, [&](int y) { findHighlights(y); });
-  forRows(MARGIN - 5, [&](int y) { keepHighlights(y); });
-  forRows(MARGIN - 1, [&](int y) { limitRow(y); });
-  forRows(MARGIN - 2, [&](int y) { measureBrightness(y); });
-  forRows(MARGIN - 5, [&](int y) { measureRoughness(y); });
-  forRows(MARGIN - 3, [&](int y) {
-    averageRow(NOISE + 1, 2, NOISE, y);
-    if (y < mFirst - MARGIN + 9 || y >= mEnd + MARGIN - 9) return;
+  forTiles(SMOOTH_GUIDES, 1, [&](int x, int y) { smoothGuides(x, y); });
+  forRows(MARGIN, [&](int y) { findHighlights(y); });
+  forRows(MARGIN - HIGHLIGHT_REACH, [&](int y) { keepHighlights(y); });
+  forRows(LIMITED, [&](int y) { limitRow(y); });
+  forRows(LIMITED, [&](int y) { measureBrightness(y); });
+  forRows(ROUGH, [&](int y) { measureRoughness(y); });
+  forRows(LIMITED - NOISE_REACH, [&](int y) { averageRow(NOISE + 1, NOISE_REACH, NOISE, y); });
+  forRows(COMMON, [&](int y) {
     addCommonNoise(y);
     for (int half = 0; half < 2; ++half) averageRow(ODD_LIGHT + half, MEAN_REACH, ODD_MEAN + half, y);
   });
 
   forTiles(explained, 2, [&](int x, int y) { explainTile(x, y); });
-  forRows(LAST_REACH + 2, [&](int y) { collectRow(y); });
-  forRows(LAST_REACH + 1, [&](int y) { averageRow(NOISE + 1, 1, NOISE, y); });
+  forRows(EXPLAINED, [&](int y) { collectRow(y); });
+  forRows(EXPLAINED - 1, [&](int y) { averageRow(NOISE + 1, 1, NOISE, y); });
   forTiles(0, 1, [&](int x, int y) { smoothRest(x, y, out); });
 }
 
 // Black things shine, too: what they mirror must not count for ever so much.
 float RowsDenoiser::getDivisor(int channel, int x, int y) const {
   constexpr float BLACK = 0.04f;
-  int const side = MARGIN - 6;  // beyond, only some few pixels are looked at
-  x = std::clamp(x, -side, mLayout.size.x + side - 1);
-  y = std::clamp(y, mFirst - side, mEnd + side - 1);
+  x = std::clamp(x, -SMOOTH_GUIDES, mLayout.size.x + SMOOTH_GUIDES - 1);
+  y = std::clamp(y, mFirst - SMOOTH_GUIDES, mEnd + SMOOTH_GUIDES - 1);
   return std::max(getRow(SMOOTH_ALBEDO + channel, y)[x], 0.f) + BLACK;
 }
 
@@ -181,7 +179,7 @@ float RowsDenoiser::getLight(int x, int y) const {
 void RowsDenoiser::keepHighlights(int y) {
   constexpr float BRIGHTER = 2;
   constexpr int FEW_HALVES = 3;
-  for (int x = 4 - MARGIN; x < mLayout.size.x + MARGIN - 4; ++x) {
+  for (int x = HIGHLIGHT_REACH - MARGIN; x < mLayout.size.x + MARGIN - HIGHLIGHT_REACH; ++x) {
     int count = 0, litHalves = 0;
     float sum = 0;
     bool isLit[2] = {};
@@ -249,7 +247,7 @@ void RowsDenoiser::limitColor(int x, int y, float (&color)[3], float (&lights)[2
 // Light that only one half of the samples shows is far brighter than the truth.
 void RowsDenoiser::limitRow(int y) {
   constexpr float PLACE_SCALE = 0.1f, FIREFLY = 3;
-  for (int x = 2 - MARGIN; x < mLayout.size.x + MARGIN - 2; ++x) {
+  for (int x = -LIMITED; x < mLayout.size.x + LIMITED; ++x) {
     Known& known = mKnown[getPlace(x, y)];
     Sum& sum = mSums[getPlace(x, y)];
     float const odd = getRow(ODD_LIGHT, y)[x], even = getRow(EVEN_LIGHT, y)[x], kept = getRow(KEPT, y)[x];
@@ -313,7 +311,7 @@ void RowsDenoiser::prepareElements(int x, int y, float const (&shares)[3]) {
 // The halves' light without the albedo; its noise is that of a channel.
 void RowsDenoiser::measureBrightness(int y) {
   for (int half = 0; half < 2; ++half)
-    for (int x = 2 - MARGIN; x < mLayout.size.x + MARGIN - 2; ++x) {
+    for (int x = -LIMITED; x < mLayout.size.x + LIMITED; ++x) {
       float sum = 0;
       for (int c = 0; c < 3; ++c) sum += getRow((half ? EVEN : ODD) + c, y)[x];
       getRow(ODD_LIGHT + half, y)[x] = sum / std::sqrt(3.f);
@@ -323,10 +321,10 @@ void RowsDenoiser::measureBrightness(int y) {
 // How far pixels are from the mean of those beside them. Noise is rough in all directions, but patterns are smooth
 // along their lines: no pixel is rougher than its surroundings in their smoothest direction.
 void RowsDenoiser::measureRoughness(int y) {
-  constexpr int REACH = 2;
+  constexpr int REACH = ROUGHNESS_REACH - 1;  // and their neighbours
   constexpr float OF_SMOOTHEST = 2 / square(2 * REACH + 1.f);
   constexpr float BUMPS_MATTER = 30;  // leaves and relief are rough without any noise
-  int const first = 5 - MARGIN, end = mLayout.size.x + MARGIN - 5;
+  int const first = -ROUGH, end = mLayout.size.x + ROUGH;
   float *const roughness = getRow(ROUGHNESS, y), *const sums = getRow(DIRECTION, y);
   for (int x = first; x < end; ++x) {
     auto const getDifference = [&](int plane) {
@@ -361,9 +359,9 @@ void RowsDenoiser::measureRoughness(int y) {
 
 // Samples that are spread evenly may err alike in both halves. Such noise is everywhere around, edges are not.
 void RowsDenoiser::addCommonNoise(int y) {
-  constexpr int REACH = 4, COUNT = (REACH + 1) * (REACH + 1);
+  constexpr int REACH = COMMON_REACH, COUNT = (REACH + 1) * (REACH + 1);
   constexpr float OF_MIDDLE = 3;  // their mean is larger than the one in the middle of them
-  for (int x = 9 - MARGIN; x < mLayout.size.x + MARGIN - 9; x += 2) {  // it changes slowly
+  for (int x = -COMMON; x < mLayout.size.x + COMMON; x += 2) {  // it changes slowly
     float around[COUNT];
     int count = 0;
     for (int row = y - REACH; row <= y + REACH; row += 2)
@@ -376,7 +374,7 @@ void RowsDenoiser::addCommonNoise(int y) {
 
 // The mean of the surroundings.
 void RowsDenoiser::averageRow(int from, int reach, int to, int y) {
-  int const first = 3 - MARGIN, end = mLayout.size.x + MARGIN - 3;
+  int const first = reach - MARGIN, end = mLayout.size.x + MARGIN - reach;
   float* const sums = getRow(to, y);
   std::fill(sums + first, sums + end, 0.f);
   float const scale = 1 / square(float(2 * reach + 1));

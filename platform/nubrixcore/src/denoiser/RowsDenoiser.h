@@ -22,8 +22,20 @@ class RowsDenoiser {
   static int getMostRows(int width, int elementCount);  // at once, for 300 MB
 
  private:
-  static constexpr int MARGIN = 36, WIDTH = 64, HEIGHT = 24;  // the last two: of the tiles that are smoothed at once
-  static constexpr int MOST_REACH = 10, LAST_REACH = 4, MEAN_REACH = 3, STEP = 2;
+  static constexpr int WIDTH = 64, HEIGHT = 24;  // of the tiles that are smoothed at once
+  static constexpr int STEP = 2;                 // light is explained around every second pixel
+
+  // How far around a pixel the steps look, the first of them first.
+  static constexpr int NOISE_REACH = 2, GUIDE_REACH = 3, HIGHLIGHT_REACH = 2, LIMIT_REACH = 2, ROUGHNESS_REACH = 3,
+                       COMMON_REACH = 4, MEAN_REACH = 3, MOST_REACH = 10, LAST_REACH = 4;
+  // Hence the margins in which their results are needed, the last of them first: each is that of the next step and its
+  // reach. Patches of pixels are compared with one more around them.
+  static constexpr int EXPLAINED = LAST_REACH + 2;                      // the noise that is left is a mean, too
+  static constexpr int COMMON = EXPLAINED + 2 * MOST_REACH + STEP - 1;  // pixels explain those that explain others
+  static constexpr int ROUGH = COMMON + COMMON_REACH;
+  static constexpr int LIMITED = ROUGH + ROUGHNESS_REACH;
+  static constexpr int MARGIN = LIMITED + LIMIT_REACH;
+  static constexpr int SMOOTH_GUIDES = MARGIN - NOISE_REACH - GUIDE_REACH - 1;  // as far as they can be
   static constexpr float OWN_WEIGHT = 1, LEAST_WEIGHT = 1e-3f;
 
   // What is known of each pixel, in planes. Colours, albedo and normals have three; noise, the variance, has two: of

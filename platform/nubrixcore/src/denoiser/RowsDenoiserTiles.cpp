@@ -135,13 +135,12 @@ void RowsDenoiser::addTile(int left, int top, int dx, int dy, int plane, Tile co
 // Albedo and normals are noisy themselves where something is blurred, or where samples see one layer or another of a
 // material. Each for itself: the albedo of round things is smoothed as well, whose normals are nowhere alike.
 void RowsDenoiser::smoothGuides(int left, int top) {
-  constexpr int REACH = 3;
   constexpr float SMALLEST = 1e-5f;
   for (auto const& [guide, smooth] : {std::pair{Guide{ALBEDO, ALBEDO_NOISE, 2, SMALLEST}, int(SMOOTH_ALBEDO)},
                                       {Guide{NORMAL, NORMAL_NOISE, 0.5f, SMALLEST}, int(SMOOTH_NORMAL)}}) {
     Tile weights, total = {}, sums[3] = {};
-    for (int dy = -REACH; dy <= REACH; ++dy)
-      for (int dx = -REACH; dx <= REACH; ++dx) {
+    for (int dy = -GUIDE_REACH; dy <= GUIDE_REACH; ++dy)
+      for (int dx = -GUIDE_REACH; dx <= GUIDE_REACH; ++dx) {
         compare<1>(left, top, dx, dy, guide, 1, weights);
         addTile(left, top, dx, dy, guide.colors, weights, total, sums);
       }
