@@ -59,6 +59,11 @@ class Sobol {
   };
   static Tables const TABLES;
 
+  // Before the tables: Clang 14 takes only templates that it has read.
+  template<size_t COUNT> static constexpr void fill(std::array<uint32_t, COUNT>& sums, uint32_t const* numbers) {
+    for (uint32_t bits = 1; bits < COUNT; ++bits)
+      sums[bits] = sums[bits & (bits - 1)] ^ reverseBits(numbers[std::countr_zero(bits)]);
+  }
   static constexpr Tables makeTables() {
     // Primitive polynomials, and the first numbers of their dimensions.
     constexpr struct {
@@ -137,10 +142,6 @@ class Sobol {
     return tables;
   }
 
-  template<size_t COUNT> static constexpr void fill(std::array<uint32_t, COUNT>& sums, uint32_t const* numbers) {
-    for (uint32_t bits = 1; bits < COUNT; ++bits)
-      sums[bits] = sums[bits & (bits - 1)] ^ reverseBits(numbers[std::countr_zero(bits)]);
-  }
   static constexpr uint64_t multiply(uint64_t a, uint64_t b) {
     uint64_t product = 0;
     for (; b; b >>= 1, a <<= 1)
