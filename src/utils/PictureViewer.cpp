@@ -113,8 +113,9 @@ FrameRange getRange(RenderData* settings) {
   if (!(last > first) || data.GetInt32(FrameSequence) == CURRENT_FRAME) return {};
   GeData stored;  // or that of the document
   Float const rate = settings->GetParameter(DescID(FrameRate), stored) ? stored.GetFloat() : 1;
-  Int32 const step = std::max<Int32>(data.GetInt32(FrameStep, 1), 1), start = first.GetFrame(rate) / step;
-  return {rate, start, start + std::max(0, last.GetFrame(rate) - first.GetFrame(rate)) / step};
+  Int64 const step = std::max<Int32>(data.GetInt32(FrameStep, 1), 1), start = first.GetFrame(rate),
+              others = std::max<Int64>(0, last.GetFrame(rate) - start) / step;
+  return {rate, Int32(start / step), Int32(start / step + others)};
 }
 
 // "01:02:05"

@@ -242,15 +242,17 @@ static std::optional<QPoint> FindFreePlace(QRect const& usual, QRect const& scre
 static void MakeRoom(QWindow& onTop, QWidget& window, QRect const& usual, QRect const& screen) {
   if (onTop.windowStates() & (Qt::WindowMaximized | Qt::WindowFullScreen)) onTop.showNormal();
   QMargins const frame = onTop.frameMargins();
-  int const least = onTop.minimumWidth() + frame.left() + frame.right();
+  int const ofFrame = usual.width() - window.width();
+  int const least = onTop.minimumWidth() + frame.left() + frame.right(),
+            leastOfNew = window.minimumSizeHint().width() + ofFrame;
   QRect part = onTop.frameGeometry() & screen, rest = usual;
   part.setWidth(std::min(part.width(), std::max(least, screen.width() - usual.width() - Gap)));
-  rest.setWidth(std::min(rest.width(), screen.width() - part.width() - Gap));
+  rest.setWidth(std::max(leastOfNew, std::min(rest.width(), screen.width() - part.width() - Gap)));
   bool const isLeft = onTop.frameGeometry().center().x() <= screen.center().x();
   part.moveLeft(isLeft ? screen.left() : screen.right() + 1 - part.width());
   rest.moveLeft(isLeft ? screen.right() + 1 - rest.width() : screen.left());
   onTop.setGeometry(part.marginsRemoved(frame));
-  window.resize(window.width() - usual.width() + rest.width(), window.height());
+  window.resize(rest.width() - ofFrame, window.height());
   window.move(rest.topLeft());
 }
 

@@ -98,13 +98,13 @@ void CommandRender::Main() {
 
 Int32 CommandRender::RenderIntoViewer(BaseBitmap& bitmap, BaseContainer const& settings) {
   PictureViewer& viewer = *CreatePictureViewer(-2);
-  const Float rate = settings.GetFloat(FrameRate);
+  const Float rate = std::max(1.0, settings.GetFloat(FrameRate));
   const BaseTime firstTime = settings.GetTime(FirstTime);
-  const Int32 step = std::max(1, settings.GetInt32(FrameStep, 1)), first = firstTime.GetFrame(rate),
+  const Int64 step = std::max(1, settings.GetInt32(FrameStep, 1)), first = firstTime.GetFrame(rate),
               last = settings.GetTime(LastTime).GetFrame(rate);
   const String name = GetShownName(mDocument->GetDocumentName());
   BaseList2D* rendering =
-      viewer.OpenRendering(name, rate, first / step, first / step + (last - first) / step, settings);
+      viewer.OpenRendering(name, rate, Int32(first / step), Int32(first / step + (last - first) / step), settings);
   const Int32 start = GeGetTimer();
   bitmap.SetData(PictureLabel::StartTime, start);
   auto const beginPicture = [&](BaseTime const& time) {
