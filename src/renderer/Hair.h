@@ -59,7 +59,8 @@ class Hair : public Polymorphic {
   static void initializeCompositingFlags(RayObject&);
 
   static void generateGeometry(RenderFrameData&);  // of all hair objects; before their geometry and materials are built
-  // Parses nothing: builds the core's geometry from the hairs that were generated. False: the object has none.
+  // Parses nothing: builds the core's geometry from the hairs that were generated, with their thickness. While the
+  // shutter is open it moves as a whole (AnimationPool). False: the object has none.
   static bool parseGeometry(VolumeData&, MaterialPool&, ManualRayObject const&, IGeometryGroup&, BaseThread*);
   // A material of the renderer on the hair object comes before the host's hair material.
   static EntityHolder<IMaterialHandle> createHairMaterial(MaterialPool&, ManualRayObject const&);

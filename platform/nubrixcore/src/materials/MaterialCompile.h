@@ -74,7 +74,7 @@ class CompiledMaterial : public Polymorphic {
   // Radiance towards `outgoing`, opacity not included.
   virtual Rgb getEmission(MaterialPoint const&) const { return {}; }
   virtual float getRefractionIor(MaterialPoint const&) const { return 1; }
-  // The colour slot of a component as the artist set it.
+  // The colour slot of a component as the artist set it, with its texture (CompiledSlot).
   virtual Rgb getSourceColor(MaterialPoint const&, BsdfComp) const { return {}; }
 };
 

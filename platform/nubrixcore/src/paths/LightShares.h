@@ -11,14 +11,16 @@ namespace Kestal::Nubrix {
 //
 //   the ray comes from                          and meets                         it is counted by
 //   the camera, be it by mirrors and glass      any light                         the ray
-//   glass that samples have seen through        what they ask for                 them
+//   solid glass that samples have seen through  what they ask for                 them
 //   a highlight that would be a caustic         lamps, suns                       nobody
 //   a diffuse surface, by mirrors or bent glass any light                         the ray, if such caustics are on
 //   another surface, by mirrors or any glass    any light                         the ray
 //   a rough surface                             what samples do not ask for       the ray
 //                                               any other                         both, each by how well it finds it
 //
-// Shadow rays go straight through glass, which bends the path. So the path has to remember what samples saw: LastRough.
+// Nothing comes from a thin pane, as that of a window: the path goes straight through it, and the surface before counts.
+// Shadow rays go straight through solid glass, too, which bends the path. So the path has to remember what samples saw:
+// LastRough.
 class LightShares {
  public:
   explicit LightShares(RenderSettings const& settings) : mSettings(settings) {}
