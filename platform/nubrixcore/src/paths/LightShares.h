@@ -18,9 +18,9 @@ namespace Kestal::Nubrix {
 //   a rough surface                             what samples do not ask for       the ray
 //                                               any other                         both, each by how well it finds it
 //
-// Nothing comes from a thin pane, as that of a window: the path goes straight through it, and the surface before counts.
-// Shadow rays go straight through solid glass, too, which bends the path. So the path has to remember what samples saw:
-// LastRough.
+// Nothing comes from a thin pane, as that of a window: the path goes straight through it, and the surface before
+// counts. Shadow rays go straight through solid glass, too, which bends the path. So the path has to remember what
+// samples saw: LastRough.
 class LightShares {
  public:
   explicit LightShares(RenderSettings const& settings) : mSettings(settings) {}
