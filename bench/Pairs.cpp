@@ -1,8 +1,7 @@
 // Pairs every way for an object or lamp to come about (generators, instances of every kind, of groups, of each other)
 // with all that can name it: masks, the override, lists of lamps and shaders, light passes, tags. The final and the
 // interactive picture must be those of the same scene with plain copies; the pairs that differ are listed.
-// `bench_Pairs -2 mask` takes ways of up to two steps (else one) and looks only at pairs whose name contains "mask";
-// `-i` leaves the interactive renders out.
+// `bench_Pairs mask` looks only at those whose name contains that word.
 #include <array>
 #include <cmath>
 #include <cstdio>
@@ -34,7 +33,7 @@ constexpr int WIDTH = 48, HEIGHT = 32, BLOCK = 8;
 
 using Picture = std::vector<float>;  // means of blocks, red, green and blue
 Picture readPicture(RenderSession const& session, int layer) {
-  constexpr int AS_RENDERED = 49 | 8;
+  constexpr int AS_RENDERED = Kestal::Nubrix::ReadFlag::Weighted | Kestal::Nubrix::ReadFlag::Alpha;
   auto const pixels = session.core->getFrameBuffer().readRegion(layer, AS_RENDERED, {{0, 0}, {WIDTH, HEIGHT}});
   Picture picture(3 * (WIDTH / BLOCK) * (HEIGHT / BLOCK));
   for (int y = 0; pixels.pixels && y < HEIGHT; ++y)
@@ -87,33 +86,33 @@ Picture renderInteractively(Host& host, std::string const& json, int layer) {
 }
 
 // By more than noise, which so many passes leave.
-bool areAlike(Picture const& a, Picture const& b, double tolerance) {
-  if (a.size() != b.size()) return false;
+bool areAlike(Picture const& a, Picture const& b) {
+  constexpr double TOLERANCE = 0.08;
+  if (a.empty() || a.size() != b.size()) return false;
   double brightest = 0;
   for (float const value : b) brightest = std::max(brightest, double(value));
   for (size_t i = 0; i < a.size(); ++i)
-    if (!(std::abs(a[i] - b[i]) <= tolerance * (std::max(a[i], b[i]) + 0.05 * brightest) + 1e-7)) return false;
+    if (!(std::abs(a[i] - b[i]) <= TOLERANCE * (std::max(a[i], b[i]) + 0.05 * brightest) + 1e-7)) return false;
   return true;
 }
 
 // Few passes first: most pairs are alike, and more passes tell noise from a fault.
 class Comparison {
  public:
-  Comparison(Host& host, bool isInteractive) : mHost(host), mIsInteractive(isInteractive) {}
+  explicit Comparison(Host& host) : mHost(host) {}
 
   // What differs: "", "final", "interactive" or both.
   std::string compare(Objects const& objects, Namer const& namer, bool hasKeyLamp) {
     std::string different;
     for (int const kind : {FINAL, INTERACTIVE}) {
-      if (kind == INTERACTIVE && !mIsInteractive) continue;
       bool isAlike = false;
-      for (auto const& [passes, tolerance] : {std::pair(8, 0.08), std::pair(256, 0.08)}) {
+      for (int const passes : {8, 256}) {
         std::string const made = writeDocument(objects.made, namer, passes, hasKeyLamp),
                           plain = writeDocument(objects.plain, namer, passes, hasKeyLamp);
         Picture& expected = mPlain[plain];
         if (expected.empty()) expected = render(plain, namer.layer);
         Picture const shown = kind == FINAL ? render(made, namer.layer) : renderInteractively(mHost, made, namer.layer);
-        isAlike = areAlike(shown, expected, tolerance);
+        isAlike = areAlike(shown, expected);
         if (isAlike) break;
       }
       if (!isAlike) different += kind == FINAL ? " final" : " interactive";
@@ -124,28 +123,21 @@ class Comparison {
  private:
   enum { FINAL, INTERACTIVE };
   Host& mHost;
-  bool const mIsInteractive;
   std::map<std::string, Picture> mPlain;  // by the document
 };
 
-std::vector<Way> makeWays(int depth) {
-  std::vector<std::vector<Step>> all{{}};
-  for (size_t first = 0; depth-- > 0;) {
-    size_t const end = all.size();
-    for (; first < end; ++first)
-      for (int step = 0; step < STEP_COUNT; ++step) {
-        std::vector<Step> longer = all[first];
-        longer.push_back(Step(step));
-        all.push_back(longer);
-      }
-  }
-  std::vector<Way> ways;
-  for (std::vector<Step> const& steps : all) {
-    if (!isPossible(steps)) continue;
-    ways.push_back({steps});
-    if (std::none_of(steps.begin(), steps.end(), isInstance)) continue;
-    ways.push_back({steps, true});
-    ways.push_back({steps, false, true});
+// Those of two steps are enough for one thing of its kind.
+std::vector<Way> makeWays(bool hasTwoSteps) {
+  std::vector<Way> ways{{}};
+  for (int first = 0; first < STEP_COUNT; ++first) {
+    Step const step{first};
+    ways.push_back({{step}});
+    if (isInstance(step)) {
+      ways.push_back({{step}, true});
+      ways.push_back({{step}, false, true});
+    }
+    for (int second = 0; hasTwoSteps && second < STEP_COUNT; ++second)
+      if (isPossible({step, Step(second)})) ways.push_back({{step, Step(second)}});
   }
   return ways;
 }
@@ -153,31 +145,19 @@ std::vector<Way> makeWays(int depth) {
 }
 
 int main(int argc, char** argv) {
-  int depth = 1;
-  bool isInteractive = true;
-  std::string wanted;
-  for (int i = 1; i < argc; ++i) {
-    std::string const argument = argv[i];
-    if (argument == "-i")
-      isInteractive = false;
-    else if (argument.size() == 2 && argument[0] == '-')
-      depth = argument[1] - '0';
-    else
-      wanted = argument;
-  }
-
+  std::string const wanted = argc > 1 ? argv[1] : "";
   setenv("QT_QPA_PLATFORM", "offscreen", 0);
   quietenConsole();
   Host* const host = Host::Start({});
   if (!host->Attach(CinemaPluginEntry, SOURCE_DIR)) return 1;
   host->Launch();
 
-  Comparison comparison(*host, isInteractive);
+  Comparison comparison(*host);
   int count = 0, differentCount = 0;
   auto const comparePairs = [&](std::vector<Body> const& bodies, std::vector<Namer> const& namers, bool areLamps) {
     for (Namer const& namer : namers)
       for (Body const& body : bodies)
-        for (Way const& way : makeWays(depth)) {
+        for (Way const& way : makeWays(&body == &bodies.front())) {
           std::string const name = namer.name + ": " + way.getName() + (way.steps.empty() ? "" : " of ") + body.name;
           if (name.find(wanted) == std::string::npos || !canShow(way.steps, body)) continue;
           Objects objects = ObjectWriter(way, body).write(namer.tags, namer.isSelected);
