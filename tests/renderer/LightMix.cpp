@@ -141,6 +141,22 @@ TEST_F(LightMix, LightComesApartByItsSources) {
     }
 }
 
+TEST_F(LightMix, SunsAndSkiesBelongToTheGeneratorsThatHoldThem) {
+  for (char const* light : {R"("type": 1032153)", R"("type": 1053478, "params": { "21001": 0 })",
+                            R"("type": 5105, "tags": [{ "type": 5616, "material": "blue" }])",
+                            R"("type": 5102, "tags": [{ "type": 5678 }])",
+                            R"("type": 5102, "tags": [{ "type": 1020441, "params": { "1095": 3, "1009": 2 } }])"}) {
+    SCOPED_TRACE(light);
+    open(selectLight("array"), 1,
+         std::string(R"({ "type": 5103, "id": "cam", "pos": [0, 100, -400], "rot": [0, -0.3, 0] }, { "type": 5168 },
+                        { "type": 5150, "id": "array", "children": [{ )") +
+             light + " }] }");
+    Layers const layers = renderLayers();
+    ASSERT_GT(layers.size(), 1u);
+    EXPECT_GT(std::ranges::max(layers[1].second), 1e-4f);
+  }
+}
+
 TEST_F(LightMix, OnePassAtMostHasTheRest) {
   using LightSelectParameter::Rest;
   open(makePass(24, R"(, "10914": 1)", R"(, "name": "Others")") + ", " + makePass(24), 1);

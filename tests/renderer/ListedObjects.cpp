@@ -4,8 +4,12 @@
 #include <set>
 
 #include "InteractiveTest.h"
+#include "cinema/BaseMaterial.h"
+#include "cinema/CustomData.h"
+#include "materials/NubrixMaterialParameters.h"
 #include "materials/utils/MaterialRayVisibility.h"
 #include "nubrixcore/LightShader.h"
+#include "plugin/PluginIds.h"
 
 using namespace Kestal::Nubrix;
 
@@ -55,8 +59,8 @@ std::string instance(std::string const& name, std::string const& original, std::
          "\" } }" + more + " }";
 }
 std::string generator(char const* type, std::string const& params, std::string const& child) {
-  return R"({ "type": )" + std::string(type) + R"(, "name": "generator", "params": { )" + params +
-         " }, \"children\": [" + child + "] }";
+  return R"({ "type": )" + std::string(type) + R"(, "id": "generator", "params": { )" + params + " }, \"children\": [" +
+         child + "] }";
 }
 
 }
@@ -96,6 +100,33 @@ TEST_F(ListedObjects, AreKnownByWhatStandsInTheDocument) {
   for (auto const& [objects, sources] : cases) {
     SCOPED_TRACE(objects);
     expectInRenders(objects, [&](RenderFrameData& frame) { EXPECT_EQ(findSources(frame), sources); });
+  }
+}
+
+TEST_F(ListedObjects, WearTheMaterialThatReplacesTheirs) {
+  constexpr int SIZE = 16;
+  std::string const ball = R"({ "type": 5160, "id": "ball", "params": { "1113": true } })";
+  for (std::string const& objects : {generator("5150", "", ball), generator("1018544", R"("1025": 1)", ball),
+                                     hide(ball) + ", " + instance("generator", "ball")}) {
+    SCOPED_TRACE(objects);
+    open(R"({ "type": 5103, "id": "cam", "pos": [0, 0, -500] }, { "type": 5102, "pos": [0, 0, -500] }, )" + objects);
+    BaseMaterial* const red = BaseMaterial::Alloc(MaterialType::General);
+    red->GetDataInstance()->SetVector(GeneralMaterial::Diffuse.color, {1, 0, 0});
+    document->InsertMaterial(red);
+    InExcludeData listed;
+    listed.InsertObject(document->FindObject("generator"), 0);
+    BaseContainer& settings = *getVideoPost()->GetDataInstance();
+    settings.SetBool(RenderParameters::OverrideOn, true);
+    settings.SetLink(RenderParameters::OverrideMaterial, red);
+    settings.SetInt32(RenderParameters::OverrideMode, 0);
+    settings.SetData(RenderParameters::OverrideList, GeData(InExcludeData::ID, listed));
+    AutoAlloc<MultipassBitmap> bitmap(SIZE, SIZE, ColourMode::RgbaFloat);
+    ASSERT_EQ(render(bitmap), RenderResult::Ok);
+    Float32 row[4 * SIZE];
+    bitmap->GetLine(0, SIZE / 2, SIZE, row);
+    Float32 const* const middle = row + 4 * (SIZE / 2);
+    EXPECT_GT(middle[0], 0.1f);
+    EXPECT_LT(middle[1], 0.1f * middle[0]);
   }
 }
 
