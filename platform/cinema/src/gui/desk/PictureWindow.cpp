@@ -20,6 +20,7 @@
 #include "cinema/CommandData.h"
 #include "cinema/PictureViewer.h"
 #include "cinema/RenderDocument.h"
+#include "cinema/src/HostState.h"
 #include "cinema/src/gui/Interface.h"
 #include "cinema/src/gui/Look.h"
 #include "cinema/src/gui/ToQt.h"
@@ -49,8 +50,8 @@ struct ReadsWhatRenders {
 // As the screen shows it: linear pictures get the curve of sRGB.
 QImage ToScreen(BaseBitmap const& bitmap) {
   ReadsWhatRenders const reads;
-  QImage image = ToQt(bitmap).convertToFormat(QImage::Format_RGB32);
-  if (!bitmap.GetProfile() || !bitmap.GetProfile()->IsLinear()) return image;
+  if (!bitmap.GetProfile() || !bitmap.GetProfile()->IsLinear())
+    return ToQt(bitmap).convertToFormat(QImage::Format_RGB32);
   constexpr int Steps = 4096;
   static std::vector<uchar> const curve = [] {
     std::vector<uchar> result(Steps + 1);
@@ -60,8 +61,11 @@ QImage ToScreen(BaseBitmap const& bitmap) {
     }
     return result;
   }();
+  QImage image(bitmap.GetWidth(), bitmap.GetHeight(), QImage::Format_RGB32);
   std::vector<Float32> row(std::size_t(bitmap.GetWidth()) * 4);
-  auto const show = [](Float32 value) { return curve[std::size_t(std::clamp(value, 0.f, 1.f) * Steps + 0.5f)]; };
+  auto const show = [](Float32 value) {  // what is not a number is black
+    return curve[std::size_t(value > 0 ? std::min(value, 1.f) * Steps + 0.5f : 0)];
+  };
   for (int y = 0; y < image.height(); ++y) {
     auto* const line = reinterpret_cast<QRgb*>(image.scanLine(y));
     bitmap.ReadRow(0, y, bitmap.GetWidth(), row.data());
@@ -218,15 +222,18 @@ class Window : public QWidget {
       BaseBitmap const* const picture = node ? node->Get() : nullptr;
       bool const isDone = node && node->IsKept();
       bool const isShown = int(i) == mHistory->currentRow();
-      bool const isLive = isShown && (isRendering || mWasRendering || !isSame);
+      bool const isLive = isShown && (!isSame || (isRendering ? GetHostClock() >= mNextLook : mWasRendering));
       bool const isKnown = picture && picture->GetChangeCount() == mFrames[i].change && isDone == mFrames[i].isDone;
       if (!picture || (isKnown && !isLive)) continue;
       mFrames[i].change = picture->GetChangeCount();
       mFrames[i].isDone = isDone;
+      Int64 const start = GetHostClock();
       QImage const image = ToScreen(*picture);
       mHistory->item(int(i))->setIcon(QPixmap::fromImage(
           image.scaled(mHistory->iconSize() * devicePixelRatioF(), Qt::KeepAspectRatio, Qt::SmoothTransformation)));
       if (isShown) Show(image);
+      constexpr Int64 Pause = 4;  // times as long: large pictures leave the user most of the main thread
+      mNextLook = GetHostClock() + Pause * (GetHostClock() - start);
     }
     if (!isSame && mHistory->currentItem()) mHistory->scrollToItem(mHistory->currentItem());
     if (mFrames.empty()) Show(QImage());
@@ -284,6 +291,7 @@ class Window : public QWidget {
   Int32 mRequests = 0;   // that were followed
   bool mFollows = true;  // the newest
   bool mWasRendering = false;
+  Int64 mNextLook = 0;  // at the picture that is being rendered
   HostTimer mTimer;
 };
 
