@@ -148,7 +148,9 @@ class RenderingCore final : public IRenderingCore {
   void enterPhase(Optional<Phase>);
   void runOnWorker(Function<void()> const&);
   void renderFrame(SharedPtr<RenderControl> const&);
-  void runPasses(FrozenScene const&, Integrator&, RenderControl const&, bool resume);
+  SharedPtr<KeptPicture const> findFormerPicture(bool isInteractive);
+  void runPasses(FrozenScene const&, Integrator&, RenderControl const&, bool resume,
+                 SharedPtr<KeptPicture const> const& former);
   void gatherSamples(RenderSettings const&, RenderControl const&);
   void finishPicture(RenderSettings const&, RenderControl const&);
   int64_t getNextStop(RenderSettings const&, int64_t passes) const;
@@ -176,7 +178,7 @@ class RenderingCore final : public IRenderingCore {
   SimpleLock mLock;                   // guards the next
   SharedPtr<RenderControl> mControl;  // while a render runs
 
-  Optional<SharedPtr<KeptPicture const>> mFormerPicture;  // where the mask leaves objects out; empty: everything is new
+  Optional<SharedPtr<KeptPicture const>> mFormerPicture;  // of an interactive render; null: there was none
 
   SimpleLock mPickLock;       // held while a ray looks at the frozen scene
   bool mCanBePicked = false;  // nothing changes the scene
@@ -298,6 +300,19 @@ void RenderingCore::runOnWorker(Function<void()> const& work) {
   if (task->error) std::rethrow_exception(task->error);
 }
 
+// Objects that the mask leaves out keep their place in the picture. While someone edits, it is that of the beginning:
+// what moves would leave a trail. Null: nothing stays.
+SharedPtr<KeptPicture const> RenderingCore::findFormerPicture(bool isInteractive) {
+  if (!mScene.keepsOutsideMask()) {
+    mFormerPicture.reset();
+    return {};
+  }
+  if (!isInteractive) return mFrame.copyPicture();
+  bool const hasItsSize = mFormerPicture && (!*mFormerPicture || (*mFormerPicture)->getSize() == mFrame.getSize());
+  if (!hasItsSize) mFormerPicture = mFrame.copyPicture();
+  return *mFormerPicture;
+}
+
 void RenderingCore::renderFrame(SharedPtr<RenderControl> const& control) {
   // Read what the caller set up.
   mStats.reset();
@@ -306,12 +321,7 @@ void RenderingCore::renderFrame(SharedPtr<RenderControl> const& control) {
   mScheduler.setParallelWorkerThreadsCount(settings.threads ? settings.threads : getLogicalProcessorCount());
   if (mFrame.getSize() == Pixel()) mFrame.setSizeAndRegion({640, 360}, {{0, 0}, {640, 360}});
   bool resume = !mClearsImage && mFrame.getContent().passes > 0;
-  // Objects that the mask leaves out keep their place in the picture. While someone edits, it is that of the beginning:
-  // what moves would leave a trail.
-  if (!mScene.keepsOutsideMask())
-    mFormerPicture.reset();
-  else if (!(settings.interactive && mFormerPicture))
-    mFormerPicture = mFrame.copyPicture();
+  SharedPtr<KeptPicture const> const former = findFormerPicture(settings.interactive);
   if (resume) {
     mStats.add(mFrame.getContent());
     mFrame.forgetFormer();
@@ -366,7 +376,7 @@ void RenderingCore::renderFrame(SharedPtr<RenderControl> const& control) {
   if (control->stopPasses) return;
   mStats.setValue(StatId::Lights, integrator.getLightCount());
 
-  runPasses(*scene, integrator, *control, resume);
+  runPasses(*scene, integrator, *control, resume, former);
   finishPicture(settings, *control);
 }
 
@@ -424,11 +434,11 @@ void RenderingCore::countScene(FrozenScene const& scene) {
 }
 
 void RenderingCore::runPasses(FrozenScene const& scene, Integrator& integrator, RenderControl const& control,
-                              bool resume) {
+                              bool resume, SharedPtr<KeptPicture const> const& former) {
   RenderSettings const& settings = scene.settings;
   enterPhase(resume ? Phase::Rendering : Phase::FirstPass);
   RenderLoop loop(mScheduler, scene, integrator, mFrame, mStats, control.stopPasses, resume);
-  if (mFormerPicture) loop.leftOut = *mFormerPicture;
+  loop.leftOut = former;
   RefreshClock refresh{SettingsReader(*mSettings)};
   Autosave autosave{SettingsReader(*mSettings)};
   auto getPasses = [this] { return mStats.getValue(StatId::Passes); };

@@ -248,6 +248,13 @@ TEST_F(CoreTest, MaskLeavesTheRestOfThePicture) {
       EXPECT_TRUE(hasSoftEdge);
     }
   }
+
+  // Nothing stays in a picture of another size, also while someone edits.
+  core->getSettings().set(Setting::Interactive, true);
+  core->render();
+  core->getFrameBuffer().setSizeAndRegion({96, 64}, {{0, 0}, {96, 64}});
+  core->render();
+  EXPECT_EQ(read(*core)(48, 2 * ROW).b, 0);
 }
 
 TEST_F(CoreTest, SurvivesAFullMemory) {
