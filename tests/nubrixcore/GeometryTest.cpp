@@ -399,4 +399,34 @@ TEST_F(PlacementTest, ReliefFinerThanTheTrianglesIsBump) {
   }
 }
 
+// Where nothing is left out, bump changes nothing, also while the surface turns.
+TEST_F(PlacementTest, BumpOfDisplacedSurfacesMovesWithThem) {
+  RenderElementData normals;
+  normals.elementType = RenderElementType::Normals;
+  core->getFrameBuffer().addElement(normals);
+  DisplacementMaterialData displacement;
+  displacement.enabled = true;
+  displacement.maxLevel = 0.2f;
+  displacement.map = MaterialMapSlot(0.5f);
+  auto material = makeEntity<NativeMtlHandle>();
+  material->data.diffuse = MaterialMapSlot(0.5f);
+  material->data.common.edit()->displacement = displacement;
+  AffineTm tilted;
+  tilted.m[1][1] = tilted.m[2][2] = 0.5f;
+  tilted.m[1][2] = -0.8f, tilted.m[2][1] = 0.8f;
+  AnimatedType<AffineTm> turning;
+  turning.samples = Array<AffineTm>(ArrayView<AffineTm const>{AffineTm(), tilted});
+  add(*core, makeQuad({}, {0, 0, 2}, {2, 0, 0}), material, turning);
+  core->getSettings().set(Setting::DisplacementInWorldSize, true);
+  core->getSettings().set(Setting::DisplacementWorldSize, 1.f);
+  Rgb shown[2];
+  for (bool const hasBump : {false, true}) {
+    core->getSettings().set(Setting::AutoBump, hasBump);
+    core->render();
+    shown[hasBump] = read(*core, 0)(24, 16);
+  }
+  EXPECT_GT(std::abs(shown[0].b), 0.1f);
+  EXPECT_NEAR(shown[1].b, shown[0].b, 1e-3f);
+}
+
 }

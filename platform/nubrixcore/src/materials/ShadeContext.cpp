@@ -187,7 +187,7 @@ BsdfComponents ShadeContext::forwardBsdfCos(Dir const& towardsLight) const {
 
 AffineTm ShadeContext::getWorldToObjectTm() const {
   if (!mInstance) return {};
-  return mInstance->motion.empty() ? mInstance->worldToObject : mInstance->getObjectToWorld(mRay.time).inverse();
+  return mInstance->getWorldToObject(mRay.time);
 }
 AffineTm ShadeContext::getObjectToWorldTm() const {
   return mInstance ? mInstance->getObjectToWorld(mRay.time) : AffineTm();

@@ -12,8 +12,7 @@ MediumWalk::MediumWalk(MediumVisitor const& visitor, MediumStack& media, Ray con
     if (entry.uneven) {
       if (entry.instance >= 0) {
         SceneInstance const& instance = visitor.scene.instances[entry.instance];
-        AffineTm const toObject =
-            instance.motion.empty() ? instance.worldToObject : instance.getObjectToWorld(ray.time).inverse();
+        AffineTm const toObject = instance.getWorldToObject(ray.time);
         *local = {toObject.transformPoint(ray.origin), toObject.transformDir(ray.direction)};
       }
       mIsEven = false;

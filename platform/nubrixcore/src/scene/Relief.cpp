@@ -62,13 +62,14 @@ Dir getFineRelief(FrozenScene const& scene, CompiledDisplacement const& displace
   if (mesh.sourcePlaces.empty()) return {};
   width = std::max(width, scene.camera.getPixelWidth(hit.position));
 
-  // The part of the given triangle that the hit lies in, and its sides in the world.
+  // The part of the given triangle that the hit lies in, and its sides in the world at that moment.
+  AffineTm const objectToWorld = instance.getObjectToWorld(hit.time);
   ObjectView const& source = instance.geometry->undisplaced->objects[hit.object];
   StaticArray<SurfacePoint, 3> corners{};
   for (int i = 0; i < 3; ++i)
     corners[i] = getSurfacePoint(source, mesh.sourcePrimitives[hit.primitive], mesh.sourcePlaces[hit.primitive][i]);
   auto const getSide = [&](int corner) {
-    return instance.objectToWorld.transformDir(vectorCast<Dir>(corners[corner].position - corners[0].position));
+    return objectToWorld.transformDir(vectorCast<Dir>(corners[corner].position - corners[0].position));
   };
   Dir const side = getSide(1), other = getSide(2);
   float const length = getLength(side);
@@ -99,6 +100,7 @@ Dir getFineRelief(FrozenScene const& scene, CompiledDisplacement const& displace
   // The normal of a triangle with such heights. Polygons count as round as their normals mean: without relief it is
   // level.
   SurfacePoint const middle = getPointBetween(corners, {hit.u, hit.v});
+  AffineTm const worldToObject = instance.getWorldToObject(hit.time);
   auto const getNormal = [&](StaticArray<float, 3> const& heights) {
     float const mean = (heights[0] + heights[1] + heights[2]) / 3;
     StaticArray<Dir, 3> raised{};
@@ -108,7 +110,7 @@ Dir getFineRelief(FrozenScene const& scene, CompiledDisplacement const& displace
       raised[i] = flat + middle.normal * (heights[i] - dot(flat, middle.normal));
     }
     Dir const normal = cross(raised[1] - raised[0], raised[2] - raised[0]);
-    return toUnit(transformNormal(instance.worldToObject, dot(normal, middle.normal) < 0 ? -normal : normal));
+    return toUnit(transformNormal(worldToObject, dot(normal, middle.normal) < 0 ? -normal : normal));
   };
   Dir const normal = getNormal(levels);
   if (normal == Dir()) return {};

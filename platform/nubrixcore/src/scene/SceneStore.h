@@ -45,6 +45,9 @@ struct SceneInstance {
     return *(unsigned(id) < unsigned(materials.size()) ? materials[id] : defaultMaterial);
   }
   AffineTm getObjectToWorld(float time) const;
+  AffineTm getWorldToObject(float time) const {
+    return motion.empty() ? worldToObject : getObjectToWorld(time).inverse();
+  }
 };
 
 struct SceneLightShader {
