@@ -99,10 +99,13 @@ class User : Edits {
       document().AddUndo(UNDOTYPE::NEWOBJ, made);
     }
     document().EndUndo();
-    // Which of two surfaces in one place is seen is nobody's fault.
-    if (made) document().UserSetParameter(made, DescID(POSITION), made->GetRelPos() + mDice.within(150));
+    if (made) moveAside(*made);
     finishEdit();
     return made;
+  }
+  // Which of two surfaces in one place is seen is nobody's fault.
+  void moveAside(BaseObject& object) {
+    document().UserSetParameter(&object, DescID(POSITION), object.GetRelPos() + mDice.within(150));
   }
   void makeThing() {
     document().StartUndo();
@@ -251,7 +254,8 @@ class User : Edits {
       BaseDocument* const other = document().GetNext() ? document().GetNext() : GetFirstDocument();
       other == &document() ? openDocument() : SetActiveDocument(other);
     }
-    if (CallCommand(HostCommand::Paste)) place();
+    CallCommand(HostCommand::Paste);
+    if (BaseObject* const pasted = document().GetActiveObject()) moveAside(*pasted);
     finishEdit();
   }
   void lookThroughCamera() {

@@ -22,10 +22,11 @@
 #include "renderer/newir/InteractiveHandler.h"
 
 using namespace Kestal::Nubrix;
+using Interface = GlobalRenderInterface;
 
 namespace {
 
-constexpr Int32 LONGEST_WAIT = 100000;
+constexpr Int32 BINARY = 1001026, JSON = 1001027, LONGEST_WAIT = 100000;
 
 bool showsRender(BaseDraw& view) {
   return view.ShowsRendered() || std::ranges::any_of(view.GetRecords(), [](DrawRecord const& record) {
@@ -68,6 +69,7 @@ bool renderLike(std::vector<Float32> const& one, std::vector<Float32> const& oth
 [[noreturn]] void fail(BaseBitmap const* shown, BaseBitmap const* expected, std::string const& finding) {
   for (auto const& [picture, name] : {std::pair(shown, "shown.png"), std::pair(expected, "expected.png")})
     if (picture) picture->Save(Filename(name), FindFormatOf(Filename(name)), nullptr, {});
+  SaveDocument(GetActiveDocument(), "found.json", 0, JSON);
   report(finding + ": see " + std::filesystem::current_path().string());
 }
 
@@ -108,13 +110,13 @@ Sight::Picture Sight::takePicture() {
   return picture;
 }
 
-// Enough passes for little noise. Nothing when that takes long, as in dense smoke.
+// Of the render in the window, with enough passes for little noise. Nothing when that takes long, as in dense smoke.
 std::vector<Float32> Sight::readRender() {
   constexpr Int32 PATIENCE = 8000, PASSES = 300, PARTS = 4, PART = STORM_WIDTH / PARTS, BEAUTY = -1,
                   AS_RENDERED = 49 | 8;
   BaseVideoPost* const renderer = RenderVP::find(GetActiveDocument());
-  auto const session = GlobalRenderInterface::getInteractiveSession();
-  if (!renderer || !session) return {};
+  auto const session = Interface::getInteractiveSession();
+  if (!renderer || !session || !Interface::isRunning(Interface::RenderingCheckFlag::Interactive)) return {};
   GeData former;
   DescID const limit(RenderParameters::InteractivePassLimit);
   renderer->GetParameter(limit, former);
@@ -135,7 +137,6 @@ std::vector<Float32> Sight::readRender() {
 }
 
 void Sight::lookAtCopy(bool isBinary) {
-  constexpr Int32 BINARY = 1001026, JSON = 1001027;
   BaseDocument* const document = GetActiveDocument();
   Filename const file(std::filesystem::absolute(isBinary ? "desk.c4d" : "desk.json").c_str());
   document->SetSelection(nullptr, 0);
@@ -146,7 +147,6 @@ void Sight::lookAtCopy(bool isBinary) {
   if (!copy) report("the saved document cannot be read: " + error.ToUtf8());
   InsertDocument(copy);
   SetActiveDocument(copy);
-  using Interface = GlobalRenderInterface;
   if (!original.rendered.empty()) {
     Interface::startRendering(Kestal::Flags(Interface::StartFlag::Interactive) | Interface::StartFlag::Restart);
     if (!mHost.PumpUntil([] { return bool(Interface::getInteractiveSession()); }, LONGEST_WAIT))
