@@ -231,8 +231,6 @@ ManualRayObject ManualRayObject::createInstanced(VolumeData& volumeData, BaseDoc
   return result;
 }
 
-// --- life ---
-
 void ManualRayObject::setRenderInstance(InstanceChain const& path) {
   mRenderInstance = path.getOutermost();
   mInstanceTag = CompositingTag::GetCompositing(mRayObject->link, &path);
@@ -245,6 +243,8 @@ BaseObject* ManualRayObject::getTopObject() const {
 BaseTag* ManualRayObject::getCompositingTag() const {
   return mRenderInstance ? mInstanceTag : CompositingTag::GetCompositing(mRayObject->link);
 }
+
+// --- life ---
 
 // Core links and custom data belong to the place in the store, not to the host object: they never move along.
 ManualRayObject::ManualRayObject(ManualRayObject&& other) noexcept { *this = std::move(other); }
