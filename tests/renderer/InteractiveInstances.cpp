@@ -5,7 +5,11 @@
 #include "InteractiveTest.h"
 #include "cinema/BaseTag.h"
 #include "cinema/NodeTypes.h"
+#include "plugin/PluginIds.h"
 #include "renderer/RenderParameters.h"
+#include "tags/CompositingTagParameters.h"
+
+using namespace Kestal::Nubrix;
 
 namespace {
 
@@ -72,6 +76,17 @@ TEST_F(InteractiveInstances, ShowEveryEditOfWhatTheyShow) {
       {"hidden box in another size", [&] { set("box", CUBE_SIZE, GeData(::Vector(60, 200, 60))); }},
       {"painted above the instance", [&] { paint("group", "blue"); }},
       {"painted inside the original", [&] { paint("pair", "red"); }},
+      {"taken from the camera above the instance",
+       [&] {
+         get("group")
+             .MakeTag(TagType::Compositing)
+             ->SetParameter(DescID(CompositingParameter::SeenByCamera), GeData(false));
+       }},
+      {"given back",
+       [&] {
+         BaseTag* tag = get("group").GetTag(TagType::Compositing);
+         BaseList2D::Free(tag);
+       }},
       {"one material over all, also over what the original does not lend its instances",
        [&] {
          namespace Id = Kestal::Nubrix::RenderParameters;
