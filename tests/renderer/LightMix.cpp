@@ -475,8 +475,8 @@ TEST_F(LightMix, BakingOneLampLeavesTheOthersThatWearItsMaterial) {
       return isLamp ? material->GetDataInstance()->GetFloat(LightMaterialParameter::Emission.level, 1) : 0;
     };
     for (auto const& [name, level] : levels) EXPECT_EQ(getLevel(name), level) << name;
-    if (document->Undo())
-      for (auto const& [name, level] : levels) EXPECT_EQ(getLevel(name), name == "plain" ? 0 : 1) << name << " undone";
+    if (!document->Undo()) continue;
+    for (auto const& [name, level] : levels) EXPECT_EQ(getLevel(name), name == "plain" ? 0 : 1) << name << " undone";
   }
 }
 

@@ -26,7 +26,7 @@ using Interface = GlobalRenderInterface;
 
 namespace {
 
-constexpr Int32 BINARY = 1001026, JSON = 1001027, LONGEST_WAIT = 100000;
+constexpr Int32 BINARY = DocumentFormat::Binary, JSON = DocumentFormat::Json, LONGEST_WAIT = 100000;
 
 bool showsRender(BaseDraw& view) {
   return view.ShowsRendered() || std::ranges::any_of(view.GetRecords(), [](DrawRecord const& record) {
