@@ -173,11 +173,11 @@ void Lights::State::divideFar() {
 }
 
 LightSample Lights::sample(Pos const& point, OpaqueHandle const& receiver, CameraSample const& camera, float time,
-                           Pos const& numbers, Sampler& sampler, Dir const& up, ShinyPlace* shiny) const {
+                           Pos const& numbers, Sampler& sampler, Outlook const& outlook) const {
   State const& s = *mState;
   LightSample result;
   if (!hasSampledLights()) return result;
-  float const nearShare = s.getNearShare(point, up);
+  float const nearShare = s.getNearShare(point, outlook.up);
   Vector2 random{numbers.x, numbers.y};
 
   // A far light: a sun or an environment.
@@ -205,7 +205,7 @@ LightSample Lights::sample(Pos const& point, OpaqueHandle const& receiver, Camer
       ray.time = time;
       ray.direction = result.direction =
           environment.light->sample({random.x, random.y, std::min(place / s.farShares[index], 0.999999f)}, density);
-      if (dot(result.direction, up) < 0) return result;
+      if (dot(result.direction, outlook.up) < 0) return result;
       result.radiance = environment.light->getRadiance(camera, ray, RayType::normal, 1, sampler);
       result.density = probability * density;
       result.groups = environment.groups;
@@ -216,9 +216,9 @@ LightSample Lights::sample(Pos const& point, OpaqueHandle const& receiver, Camer
 
   // A near light.
   float part = numbers.z / nearShare, probability = nearShare;
-  Emitter const& emitter = s.near.choose(point, up, part, probability);
+  Emitter const& emitter = s.near.choose(point, outlook, part, probability);
   if (emitter.emission->hasExclusions && !emitter.emission->excluded.accepts(receiver.pointer)) return result;
-  if (shiny) result.factor = s.near.favour(emitter, point, *shiny, random);
+  result.factor = s.near.favour(emitter, point, outlook, random);
   Hit hit;
   float density;
   if (!s.near.place(emitter, point, time, part, random, hit, density)) return result;
@@ -236,7 +236,7 @@ LightSample Lights::sample(Pos const& point, OpaqueHandle const& receiver, Camer
   return result;
 }
 
-bool Lights::getEmitter(Pos const& origin, Dir const& up, OpaqueHandle const& receiver, Dir const& direction,
+bool Lights::getEmitter(Pos const& origin, Outlook const& outlook, OpaqueHandle const& receiver, Dir const& direction,
                         Hit const& hit, LightHit& light) const {
   State const& s = *mState;
   light.density = 0;
@@ -249,7 +249,7 @@ bool Lights::getEmitter(Pos const& origin, Dir const& up, OpaqueHandle const& re
   if (emitter->emission->isShadowless) return false;
   light.isGlanced = emitter->isSeenByAll;
   if (emitter->isSeenByAll) light.mostEven = mEvenRadiance;
-  float const probability = s.getNearShare(origin, up) * s.near.getProbability(*emitter, origin, up);
+  float const probability = s.getNearShare(origin, outlook.up) * s.near.getProbability(*emitter, origin, outlook);
   if (emitter->radius > 0) {
     Pos way = emitter->center - origin;
     float sine2 = emitter->radius * emitter->radius / dot(way, way);

@@ -80,14 +80,14 @@ class Lights : public Noncopyable {
   ArrayView<LightHit const> getEvenSkies() const;
 
   // Draws a light and a place on it, as seen from a point; `receiver` is the point's source node, for exclusion lists.
-  // The numbers choose both: a place and a light. With an `up` the point lies on an opaque surface, and no light is
-  // asked for what it sends from below. At a `shiny` place what it mirrors is drawn more often.
+  // The numbers choose both: a place and a light. Lamps that matter more by the outlook are drawn more often, and so is
+  // what a shiny surface mirrors of each.
   LightSample sample(Pos const& point, OpaqueHandle const& receiver, CameraSample const&, float time,
-                     Pos const& numbers, Sampler&, Dir const& up = {}, ShinyPlace* shiny = nullptr) const;
+                     Pos const& numbers, Sampler&, Outlook const& = {}) const;
 
-  // For a ray from `origin`, whose `up` sample() was given, that ran into a glowing surface. The radiance is the
+  // For a ray from `origin`, whose outlook sample() was given, that ran into a glowing surface. The radiance is the
   // caller's; false: the surface does not light this receiver, or only by its samples.
-  bool getEmitter(Pos const& origin, Dir const& up, OpaqueHandle const& receiver, Dir const& direction, Hit const&,
+  bool getEmitter(Pos const& origin, Outlook const&, OpaqueHandle const& receiver, Dir const& direction, Hit const&,
                   LightHit&) const;
   // Whether a ray may meet a lamp or sun that sample() draws, if nothing is in its way.
   bool isAhead(Pos const& origin, Dir const& direction) const;

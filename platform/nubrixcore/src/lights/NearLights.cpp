@@ -214,12 +214,35 @@ int NearLights::buildTree(int* first, int* last, uint64_t branches, int depth) {
 
 // ---- choosing ----
 
-Emitter const& NearLights::choose(Pos const& point, Dir const& up, float& choice, float& probability) const {
+// A shiny surface mirrors few of many lamps. Large nodes cannot tell whether these are among theirs: smaller ones can.
+float NearLights::getImportance(int index, Pos const& point, Outlook const& outlook, int levels) const {
+  constexpr float SMALL = 0.1f;  // as seen from the point
+  TreeNode const& node = mTree[index];
+  Dir const way = vectorCast<Dir>(node.center - point);
+  float const distance = getLength(way);
+  if (levels == 0 || node.left < 0 || node.radius < SMALL * distance || !outlook.shows(way, distance, node.radius))
+    return node.getImportance(way, distance, outlook);
+  return getImportance(node.left, point, outlook, levels - 1) + getImportance(node.right, point, outlook, levels - 1);
+}
+
+float NearLights::getLeftShareOfHighlight(TreeNode const& node, Pos const& point, Outlook const& outlook) const {
+  constexpr int LEVELS = 3;
+  return getEvenShare(getImportance(node.left, point, outlook, LEVELS),
+                      getImportance(node.right, point, outlook, LEVELS), false);
+}
+
+// Most surfaces are matt: for them this stands in the loops below.
+inline float NearLights::getLeftShare(TreeNode const& node, Pos const& point, Outlook const& outlook) const {
+  if (outlook.shine > 0) return getLeftShareOfHighlight(node, point, outlook);
+  return getEvenShare(mTree[node.left].getImportance(point, outlook), mTree[node.right].getImportance(point, outlook),
+                      hasFew());
+}
+
+Emitter const& NearLights::choose(Pos const& point, Outlook const& outlook, float& choice, float& probability) const {
   // Down the tree, always towards the side that promises more.
   int node = 0;
   while (mTree[node].left >= 0) {
-    TreeNode const &left = mTree[mTree[node].left], &right = mTree[mTree[node].right];
-    float const share = getEvenShare(left.getImportance(point, up), right.getImportance(point, up), hasFew());
+    float const share = getLeftShare(mTree[node], point, outlook);
     bool isRight = choice >= share;
     choice = std::clamp(isRight ? (choice - share) / (1 - share) : choice / share, 0.f, 0.999999f);
     probability *= isRight ? 1 - share : share;
@@ -228,42 +251,38 @@ Emitter const& NearLights::choose(Pos const& point, Dir const& up, float& choice
   return mEmitters[mTree[node].right];
 }
 
-float NearLights::getProbability(Emitter const& emitter, Pos const& point, Dir const& up) const {
+float NearLights::getProbability(Emitter const& emitter, Pos const& point, Outlook const& outlook) const {
   float probability = 1;
   uint64_t way = emitter.branches;
   for (int node = 0; mTree[node].left >= 0; way >>= 1) {
-    float left = mTree[mTree[node].left].getImportance(point, up),
-          right = mTree[mTree[node].right].getImportance(point, up);
-    float const share = getEvenShare(left, right, hasFew());
+    float const share = getLeftShare(mTree[node], point, outlook);
     probability *= way & 1 ? 1 - share : share;
     node = way & 1 ? mTree[node].right : mTree[node].left;
   }
   return probability;
 }
 
-float NearLights::favour(Emitter const& emitter, Pos const& point, ShinyPlace& place, Vector2& random) const {
-  if (emitter.tips[0] < 0) return 1;
-  std::array<float, 4>& light = place.corners;
-  if (std::exchange(place.known, &emitter) != &emitter) {
-    // In the order of the numbers (0, 0), (1, 0), (0, 1) and (1, 1).
-    EmitterTriangle const* const triangles = &mTriangles[emitter.firstTriangle];
-    StaticArray<Pos, 3> const& first = triangles[0].corners;
-    int const tip = emitter.tips[0];
-    Pos const corners[] = {first[tip], first[(tip + 1) % 3], first[(tip + 2) % 3],
-                           triangles[1].corners[emitter.tips[1]]};
-    Pos const normal = cross(corners[1] - corners[0], corners[2] - corners[0]);
-    float sum = 0;
-    for (int i = 0; i < 4; ++i) {
-      Pos const way = corners[i] - point;
-      float const inverse = 1 / std::max(getLength(way), 1e-10f);
-      float const seenArea = std::abs(dot(way, normal)) * inverse * inverse * inverse;
-      sum += light[i] = place.surface.getBrightness(vectorCast<Dir>(way * inverse)) * seenArea;
-    }
-    constexpr float EVERYWHERE = 0.1f;  // some samples go there
-    bool const isKnown = sum > 0 && std::isfinite(sum);
-    for (float& part : light) part = isKnown ? EVERYWHERE + (1 - EVERYWHERE) * 4 * part / sum : 1;
+float NearLights::favour(Emitter const& emitter, Pos const& point, Outlook const& outlook, Vector2& random) const {
+  if (outlook.shine == 0 || emitter.tips[0] < 0) return 1;
+  // In the order of the numbers (0, 0), (1, 0), (0, 1) and (1, 1).
+  EmitterTriangle const* const triangles = &mTriangles[emitter.firstTriangle];
+  StaticArray<Pos, 3> const& first = triangles[0].corners;
+  int const tip = emitter.tips[0];
+  Pos const corners[] = {first[tip], first[(tip + 1) % 3], first[(tip + 2) % 3], triangles[1].corners[emitter.tips[1]]};
+  Pos const normal = cross(corners[1] - corners[0], corners[2] - corners[0]);
+  std::array<float, 4> light;
+  float sum = 0;
+  for (int i = 0; i < 4; ++i) {
+    Pos const way = corners[i] - point;
+    float const inverse = 1 / std::max(getLength(way), 1e-10f);
+    float const seenArea = std::abs(dot(way, normal)) * inverse * inverse * inverse;
+    Dir const direction = vectorCast<Dir>(way * inverse);
+    float const cosine = outlook.up == Dir() ? 1 : std::max(dot(outlook.up, direction), 0.f);
+    sum += light[i] = outlook.getBrightness(direction, cosine, 0) * seenArea;
   }
-
+  constexpr float EVERYWHERE = 0.1f;  // some samples go there
+  bool const isKnown = sum > 0 && std::isfinite(sum);
+  for (float& part : light) part = isKnown ? EVERYWHERE + (1 - EVERYWHERE) * 4 * part / sum : 1;
   return drawBetween(light, random);
 }
 

@@ -33,13 +33,6 @@ struct Emitter {
   uint64_t branches = 0;     // the way from the tree's root to this leaf, lowest bit first
 };
 
-// A point on a surface with highlights, which draws places on a lamp by what it mirrors there.
-struct ShinyPlace {
-  Bsdf const& surface;
-  Emitter const* known = nullptr;  // the lamp that was asked last, and what its corners bring; 1 on average
-  std::array<float, 4> corners{};
-};
-
 // The glowing surfaces of a scene. They hang in a tree, so that a point finds those that matter to it among thousands.
 // An interactive session keeps them from render to render: update() before each of them looks at what changed.
 class NearLights : public Noncopyable {
@@ -57,14 +50,14 @@ class NearLights : public Noncopyable {
   // How much light a point may expect from all of them together. With an `up` it lies on an opaque surface, which gets
   // none from below.
   float getImportance(Pos const& point, Dir const& up) const {
-    return mTree.empty() ? 0 : mTree[0].getImportance(point, up);
+    return mTree.empty() ? 0 : mTree[0].getImportance(point, {.up = up});
   }
   // Draws one that matters to the point by a number from 0 to 1; `choice` is what is left of it then.
-  Emitter const& choose(Pos const& point, Dir const& up, float& choice, float& probability) const;
-  float getProbability(Emitter const&, Pos const& point, Dir const& up) const;  // of being chosen
-  // Moves two even numbers to where most of a rectangle's light for the surface comes from. Answers how much more often
-  // place() draws the place that they mean then.
-  float favour(Emitter const&, Pos const& point, ShinyPlace&, Vector2& random) const;
+  Emitter const& choose(Pos const& point, Outlook const&, float& choice, float& probability) const;
+  float getProbability(Emitter const&, Pos const& point, Outlook const&) const;  // of being chosen
+  // Moves two even numbers to where most of a rectangle's light for a shiny surface comes from. Answers how much more
+  // often place() draws the place that they mean then.
+  float favour(Emitter const&, Pos const& point, Outlook const&, Vector2& random) const;
   // A place on the light and its density per solid angle as seen from a point.
   bool place(Emitter const&, Pos const& from, float time, float choice, Vector2 const& random, Hit&,
              float& density) const;
@@ -88,20 +81,29 @@ class NearLights : public Noncopyable {
     Dir facing;                 // of all lights in it; null: they shine to several sides
     int left = -1, right = -1;  // leaf: left -1, right = emitter
     // By distance and by the cosines at both ends, which are never too small for what the lights' extent allows.
-    float getImportance(Pos const& point, Dir const& up) const {
-      Dir const way = vectorCast<Dir>(point - center);
-      float const distance2 = dot(way, way), distance = std::sqrt(distance2);
+    float getImportance(Dir const& way, float distance, Outlook const& outlook) const {
       auto const getCosine = [&](Dir const& normal, float along) {
         return normal == Dir() ? 1 : std::max(along + radius, 0.f) / (distance + radius);
       };
-      return power / std::max(distance2, radius * radius) * getCosine(facing, dot(facing, way)) *
-             getCosine(up, -dot(up, way));
+      float const nearest = std::max(distance, radius),
+                  light = power / (nearest * nearest) * getCosine(facing, -dot(facing, way)),
+                  cosine = getCosine(outlook.up, dot(outlook.up, way));
+      if (outlook.shine == 0) return light * cosine;
+      float const inverse = 1 / std::max(distance, 1e-10f), extent = radius * inverse;
+      return light * outlook.getBrightness(way * inverse, cosine, extent * extent);
+    }
+    float getImportance(Pos const& point, Outlook const& outlook) const {
+      Dir const way = vectorCast<Dir>(center - point);
+      return getImportance(way, getLength(way), outlook);
     }
   };
 
   void addEmitters(int instance);
   void addMesh(Emitter&, ObjectView const&, int object);
   bool isAhead(Pos const& origin, Dir const& direction, int node) const;
+  float getImportance(int node, Pos const& point, Outlook const&, int levels) const;
+  float getLeftShareOfHighlight(TreeNode const&, Pos const& point, Outlook const&) const;
+  float getLeftShare(TreeNode const&, Pos const& point, Outlook const&) const;
   Dir getFacing(Emitter const&) const;  // null: to several sides
   void joinTriangles(Emitter&) const;
   float getMeanRadiance(Emitter const&) const;

@@ -250,11 +250,26 @@ BsdfValue Bsdf::evaluate(Dir const& incoming, bool isFar, Lobe const* drawnFrom)
   return result;
 }
 
-float Bsdf::getBrightness(Dir const& incoming) const {
-  bool const isFar = dot(mHorizon, incoming) <= 0;
-  Rgb sum;
-  for (int i = 0; i < mCount; ++i) sum = sum + evaluateLobe(mLobes[i], mOutgoing, incoming, isFar, nullptr).value;
-  return sum.getMean();
+Outlook Bsdf::getOutlook() const {
+  Outlook result;
+  if (mIsOpaque) result.up = mHorizon;
+  if (!mIsShiny) return result;
+  Lobe const* strongest = nullptr;
+  for (int i = 0; i < mCount; ++i) {
+    Lobe const& lobe = mLobes[i];
+    bool const isBlurred = lobe.kind == Lobe::Kind::Glossy && !lobe.isMirror();
+    if (isBlurred && (!strongest || lobe.pick > strongest->pick)) strongest = &lobe;
+  }
+  result.alpha = std::max(strongest->alphaX, strongest->alphaY);
+  result.outgoing = mOutgoing;
+  result.normal = strongest->normal;
+  result.mirrored = reflected(mOutgoing, strongest->normal);
+  constexpr float LEAST = 0.01f;  // the highlight is known only roughly
+  result.matt = std::max(1 - strongest->pick, LEAST);
+  // GGX normals that the viewer sees, as in the lobe's own density; that of matt light has the same factor of 1 / pi.
+  float const cosine = dot(strongest->normal, mOutgoing), sine2 = 1 - cosine * cosine;
+  result.shine = strongest->pick / (2 * (cosine + std::sqrt(cosine * cosine + result.alpha * result.alpha * sine2)));
+  return result;
 }
 
 BsdfComponents Bsdf::evaluateWide(Dir const& incoming) const {

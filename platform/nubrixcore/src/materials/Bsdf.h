@@ -57,6 +57,31 @@ struct BsdfSample {
   bool isDiffuse() const { return component == BsdfComp::diffuse || component == BsdfComp::translucency; }
 };
 
+// Where a place looks for lamps: a shiny surface mostly where it mirrors them, others all around.
+struct Outlook {
+  Dir up;  // of an opaque surface, which gets no light from below; else null
+  // Parts of the strongest highlight and of all other light. Without a shine the rest is unset.
+  float shine = 0, matt = 1;
+  float alpha = 0;                 // GGX roughness of the highlight
+  Dir outgoing, normal, mirrored;  // towards the viewer, of the highlight, and to where most of its light comes from
+
+  // How much a lamp in this direction matters. Of a large one this is the mean; `extent` is the square of its radius as
+  // seen from here.
+  float getBrightness(Dir const& incoming, float cosine, float extent) const {
+    if (cosine == 0) return 0;
+    Dir const half = incoming + outgoing;
+    float const inverse = 1 / std::max(dot(half, half), 1e-6f), along = dot(normal, half),
+                width = std::min(alpha * alpha + extent * inverse, 1.f), s = along * along * inverse * (width - 1) + 1;
+    return matt * cosine + shine * width / (s * s);
+  }
+  // Whether the highlight may show something that lies that way, with this radius.
+  bool shows(Dir const& way, float distance, float radius) const {
+    constexpr float REACH = 4;  // light turns twice as far as the facets that mirror it, and some of these lean more
+    float const reach = radius + REACH * alpha * distance;
+    return 2 * distance * (distance - dot(mirrored, way)) < reach * reach;
+  }
+};
+
 // The lobes of one hit. Lives on the path's stack; never allocates. All directions are unit and point away from the
 // surface. Together the lobes never send on more light than comes in.
 class Bsdf {
@@ -74,7 +99,7 @@ class Bsdf {
 
   BsdfValue evaluate(Dir const& incoming) const;
   BsdfComponents evaluateWide(Dir const& incoming) const;  // what IShadeContext::forwardBsdfCos answers
-  float getBrightness(Dir const& incoming) const;          // mean of all that evaluate() answers, without the density
+  Outlook getOutlook() const;
   BsdfSample sample(float choice, Vector2 const& random) const;
 
   // Few samples go where a coat mirrors the room, but there they may meet a lamp, and highlights would be noise. So
@@ -89,7 +114,6 @@ class Bsdf {
   bool isEmpty() const { return mCount == 0; }
   bool hasOnlyMirrors() const { return mOnlyMirrors; }
   bool hasMirrors() const { return mHasMirrors; }
-  bool isShiny() const { return mIsShiny; }    // most light is in highlights, blurred ones: no mirrors
   bool isOpaque() const { return mIsOpaque; }  // sends on nothing that comes from behind
   Rgb const& getAlbedo() const { return mAlbedo; }
   Dir const& getOutgoing() const { return mOutgoing; }

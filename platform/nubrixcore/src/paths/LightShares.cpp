@@ -56,7 +56,7 @@ void LastRough::leave(Vertex const& vertex, BsdfSample const& sample, int sample
   lightShare = sample.lightShare;
   if (!sample.isMirror) {
     origin = vertex.position;
-    up = vertex.getUp();
+    outlook = vertex.getOutlook();
     receiver = vertex.receiver;
     lightSamples = samples;
     isDiffuse = sample.isDiffuse();

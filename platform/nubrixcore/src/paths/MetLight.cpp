@@ -14,7 +14,8 @@ void PathTracer::addEmission(Path& path, Surface const& surface, float opacity) 
   if (path.roughDepth > 0) {
     // What glows without lighting others shows in mirrors and behind glass only.
     if (!lightsOthers && path.type == RayType::normal) return;
-    if (!mState.lights.getEmitter(from.origin, from.up, from.receiver, path.ray.direction, surface.hit, light)) return;
+    if (!mState.lights.getEmitter(from.origin, from.outlook, from.receiver, path.ray.direction, surface.hit, light))
+      return;
     weight = mShares.getPartOfRay(path, light);
     if (weight > 0 && light.density > 0 && from.density > 0 && mSettings.lightSamplingMode == LightSamplingMode::MIS) {
       Rgb const even(std::min(radiance.r, light.mostEven.r), std::min(radiance.g, light.mostEven.g),
@@ -23,7 +24,7 @@ void PathTracer::addEmission(Path& path, Surface const& surface, float opacity) 
       weight = 1;
     }
   } else if (!mState.elements.isEmpty() || from.lightShare < 1) {
-    mState.lights.getEmitter(path.ray.origin, Dir(), OpaqueHandle(), path.ray.direction, surface.hit, light);
+    mState.lights.getEmitter(path.ray.origin, {}, OpaqueHandle(), path.ray.direction, surface.hit, light);
   }
   if (weight > 0) addMetLight(path, light, radiance, weight);
 }
@@ -42,8 +43,8 @@ void PathTracer::addBackground(Path& path) {
 
 void PathTracer::findBackground(Path const& path, BackgroundHits& lights) const {
   LastRough const& from = path.from;
-  mState.lights.getBackground(from.origin, from.up, from.receiver, mCamera, path.ray, path.type, path.depth, mSampler,
-                              lights);
+  mState.lights.getBackground(from.origin, from.outlook.up, from.receiver, mCamera, path.ray, path.type, path.depth,
+                              mSampler, lights);
 }
 
 Rgb PathTracer::getBackground(Path const& path) const {

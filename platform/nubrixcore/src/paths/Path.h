@@ -40,7 +40,7 @@ struct Vertex {
 
   BsdfValue evaluate(Dir const& direction) const;
   Pos getOrigin(Dir const& direction) const { return hit ? hit->getOrigin(direction) : position; }
-  Dir getUp() const { return bsdf && bsdf->isOpaque() ? bsdf->getHorizon() : Dir(); }
+  Outlook getOutlook() const { return bsdf ? bsdf->getOutlook() : Outlook(); }
   // From in there shadow rays bring no glossy light: only the path itself finds the ways out of solid glass.
   bool isInGlass(Dir const& direction) const { return isSolidGlass && dot(direction, hit->geometryNormal) < 0; }
 };
@@ -49,7 +49,7 @@ struct Vertex {
 // the ray meets. All of that is in LightShares.cpp.
 struct LastRough {
   Pos origin;
-  Dir up;  // there, when it is opaque
+  Outlook outlook;  // there
   OpaqueHandle receiver;
   int lightSamples = 1;         // that asked for lamps there
   float density = 0;            // of the ray's direction; 0: camera or mirror

@@ -30,13 +30,10 @@ void PathTracer::gatherLamps(Path& path, Vertex const& vertex) {
   uint32_t const question = mSampler.open();
   if (!mShares.asksForLights() || !mState.lights.hasSampledLights()) return;
   int const count = getLightSamples(path);
-  Dir const up = vertex.getUp();
-  std::optional<ShinyPlace> shiny;
-  if (path.roughDepth == 0 && vertex.bsdf && vertex.bsdf->isShiny()) shiny.emplace(ShinyPlace{*vertex.bsdf});
+  Outlook const outlook = vertex.getOutlook();
   for (int i = 0; i < count; ++i) {
-    LightSample const light =
-        mState.lights.sample(vertex.position, vertex.receiver, mCamera, path.ray.time,
-                             mSampler.answer(question, i, count), mSampler, up, shiny ? &*shiny : nullptr);
+    LightSample const light = mState.lights.sample(vertex.position, vertex.receiver, mCamera, path.ray.time,
+                                                   mSampler.answer(question, i, count), mSampler, outlook);
     if (!(light.density > 0) || isBlack(light.radiance)) continue;
     BsdfValue value = vertex.evaluate(light.direction);
     if (vertex.ignoresLamps && !light.isEnvironment) value.component[int(BsdfComp::reflect)] = {};

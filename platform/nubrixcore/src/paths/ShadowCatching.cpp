@@ -131,7 +131,8 @@ Rgb CatcherSight::getShadow(Vertex const& vertex, ShaderView* view) const {
       if (mSampler.next() * total < given) lamp = light;
     };
     for (int candidate = 0; candidate < CANDIDATES && mLights.hasSampledLights(); ++candidate)
-      offer(mLights.sample(vertex.position, vertex.receiver, mCamera, mPath.ray.time, mSampler.next3(), mSampler, up),
+      offer(mLights.sample(vertex.position, vertex.receiver, mCamera, mPath.ray.time, mSampler.next3(), mSampler,
+                           {.up = up}),
             CANDIDATES);
     for (LightHit const& sky : mLights.getEvenSkies()) {
       Dir const local = Microfacet::sampleCosine(mSampler.next2());
