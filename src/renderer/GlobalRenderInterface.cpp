@@ -361,7 +361,10 @@ static bool stopBesideUser(RenderSession& session) {
   bool isOver = false;
   if (denoiser == 0 || denoiser == ONLY_FIREFLIES)
     for (Timer moment(MOMENT_MS); !(isOver = endPasses()) && !moment.check();) GeSleep(POLL_MS);
-  if (!isOver) StopRenderDialog::open(endPasses);
+  if (!isOver) {
+    StopRenderDialog::open(endPasses);
+    endPasses();  // also where it could not open
+  }
   return !Interface::getRunningState();
 }
 
