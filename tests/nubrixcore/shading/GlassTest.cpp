@@ -92,5 +92,54 @@ TEST_F(GlassTest, ClearGlassSendsOnAllLightAndCoversEvenly) {
   for (int i = 0; i < 12 * 12; ++i) EXPECT_NEAR(alpha.data()[i].g, 0.04f, 0.003) << i;
 }
 
+// Two surfaces lie in one place then: it must not be chance which of them light meets.
+TEST_F(GlassTest, ThingsThatTouchLookAsIfPushedTogether) {
+  auto const makeGlass = [](float ior, bool isTraced) {
+    auto glass = makeEntity<PhysicalMtlHandle>();
+    glass->data.refractionAmount = MaterialMapSlot(1.f);
+    glass->data.baseRoughness = MaterialMapSlot(0.f);
+    glass->data.baseIor = MaterialMapSlot(ior);
+    glass->data.refractionFlag = isTraced;
+    return glass;
+  };
+  auto const red = makeGlass(1.33f, false);
+  red->data.refractionColor = MaterialMapSlot(Rgb(0.8f, 0.2f, 0.2f));
+  auto const fog = makeEntity<NativeMtlHandle>();
+  fog->data.common.edit()->opacity = MaterialMapSlot(0.f);
+  auto medium = makeEntity<SimpleMediumParams>();
+  medium->data.attenuationColor = MaterialMapSlot(0.5f);
+  medium->data.attenuationDist = 2;
+  fog->data.medium = EntityHolder<IMediumParams>(medium);
+  EntityHolder<IMaterialHandle> const white = makeDiffuse({0.8f, 0.8f, 0.8f}), glass = makeGlass(1.5f, false),
+                                      traced = makeGlass(1.5f, true);
+  struct {
+    char const* name;
+    EntityHolder<IMaterialHandle> below, above;
+    Pos camera = Pos(0, 3, -5);
+  } const CASES[] = {{"glass on a floor", white, glass},
+                     {"traced glass on a floor", white, traced},
+                     {"red water in glass", glass, red},
+                     {"fog on a floor", white, fog},
+                     {"a camera in glass", white, traced, Pos(0, 0.9f, -0.9f)}};
+  for (auto const& test : CASES) {
+    Rgb means[2];
+    for (bool const isPushed : {false, true}) {
+      auto target = createCore(24, 24);
+      target->getSettings().set(Setting::PassLimit, 512);
+      target->getSettings().set(Setting::Caustics, true);
+      target->getScene().getCameraData().createPerspective(test.camera, Pos(0, 0, 0.2f), Dir(0, 1, 0), 0.25f,
+                                                           Handedness::Left);
+      target->getScene().setEnvironment(ColorOrMap(Rgb(1, 1, 1)), OpaqueHandle());
+      AffineTm place;
+      place.m[1][3] = isPushed ? -0.001f : 0;
+      add(*target, makeBox({-2, -1, -2}, {2, 0, 2}), test.below);
+      add(*target, makeBox({-1, 0, -1}, {1, 1, 1}), test.above, place);
+      target->render();
+      means[isPushed] = getMean(read(*target));
+    }
+    EXPECT_NEAR(means[0].g, means[1].g, means[1].g * 0.01f) << test.name;
+  }
+}
+
 }
 }

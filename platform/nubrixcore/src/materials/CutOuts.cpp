@@ -18,11 +18,29 @@ float CutOutVisitor::getOpacity(Hit const& hit, CompiledMaterial const& material
 
 bool CutOutShadow::stopsAt(Hit const& hit) {
   if (++mCount >= mScene.settings.maxTransparencyDepth) return true;
+  if (mScene.instances[hit.instance].mask == RayMask::Transparent) {
+    constexpr int USUAL = 8;
+    if (mTransparent.empty()) mTransparent.reserve(USUAL);
+    mTransparent.push_back(hit);
+    return false;
+  }
   CompiledMaterial const* const material = findMaterial(hit);
   if (!material) return false;
   if (material->blocksLight) return true;
   mTransmission *= 1 - getOpacity(hit, *material);
   return !(mTransmission > 0);
+}
+
+// A surface is met once, even on the edge between two polygons; where things touch, both are there.
+std::vector<Hit> const& CutOutShadow::getTransparent() {
+  if (mTransparent.size() < 2) return mTransparent;
+  std::ranges::sort(mTransparent, {}, &Hit::distance);
+  auto const isSame = [](Hit const& a, Hit const& b) {
+    return a.instance == b.instance && a.backside == b.backside && b.distance - a.distance < b.epsilon;
+  };
+  auto const rest = std::ranges::unique(mTransparent, isSame);
+  mTransparent.erase(rest.begin(), rest.end());
+  return mTransparent;
 }
 
 bool CutOutHoles::stopsAt(Hit const& hit) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "nubrixcore/src/materials/MaterialCompile.h"
 #include "nubrixcore/src/materials/ShadeContext.h"
 
@@ -26,15 +28,16 @@ class CutOutVisitor : public Geometry::Visitor {
   Sampler& mSampler;
 };
 
-// What is left of a lamp's light behind them.
+// What is left of a lamp's light behind them, and the surfaces of glass and media on its way.
 class CutOutShadow final : public CutOutVisitor {
  public:
   using CutOutVisitor::CutOutVisitor;
   bool stopsAt(Hit const&) override;
-  int getCount() const { return mCount; }  // of surfaces on the way
   float getTransmission() const { return mTransmission; }
+  std::vector<Hit> const& getTransparent();  // after the search; from the ray's start on
 
  private:
+  std::vector<Hit> mTransparent;
   int mCount = 0;
   float mTransmission = 1;
 };

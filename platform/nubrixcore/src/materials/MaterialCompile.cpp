@@ -69,6 +69,7 @@ class LayeredMaterial final : public CompiledMaterial {
       isOpaque &= layer.material->isOpaque;
       hasStraightGlass |= layer.material->hasStraightGlass;
       hasSolidGlass |= layer.material->hasSolidGlass;
+      isClear |= layer.material->isClear;
       splitsLight |= layer.material->splitsLight;
       if (!emission) emission = layer.material->emission;
       mLobeCount += layer.material->getLobeCount();

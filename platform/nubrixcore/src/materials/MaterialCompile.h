@@ -50,6 +50,7 @@ class CompiledMaterial : public Polymorphic {
   bool isCatcher = false;         // shadow catcher: the integrator shades it
   bool hasStraightGlass = false;  // shadow rays pass its glass without bending
   bool hasSolidGlass = false;     // the same, and its objects are filled: the path bends, and may be mirrored inside
+  bool isClear = false;           // paths may go on behind it: glass, however traced, media, half opaque things
   bool splitsLight = false;       // dispersion: the path has to choose a wavelength
   AlphaInteraction alpha = AlphaInteraction::Opaque;
   RenderElementPropagation propagation = RenderElementPropagation::All;

@@ -78,6 +78,7 @@ SurfaceMaterial::SurfaceMaterial(CommonMtlData const& common)
   bufferId = common.id.get();
   propagation = common.renderElementPropagation.get();
   blocksLight = isOpaque = mOpacity.isOne();
+  isClear = !isOpaque && !mOpacity.usesMap();
   DisplacementMaterialData data = common.displacement.get();
   if (!data.enabled.get()) return;
   mDisplacement =
@@ -113,6 +114,7 @@ void SurfaceMaterial::setMedium(EntityHolder<IMediumParams> const& params) {
     return;
   }
   medium = mMedium.get();
+  isClear |= medium != nullptr;
   usesMaps |= medium && medium->needsSurface();
 }
 

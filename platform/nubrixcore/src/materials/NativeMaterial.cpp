@@ -37,6 +37,7 @@ class NativeMaterial final : public SurfaceMaterial {
       hasStraightGlass = true;
       hasSolidGlass = mGlassMode != GlassMode::ThinWalled;
     }
+    isClear |= !mRefract.isZero();
     splitsLight = mDispersion > 0;
     setEmission(data.emission.get());
     if (mGlassMode != GlassMode::ThinWalled) setMedium(data.medium.get());

@@ -57,6 +57,7 @@ class PhysicalMaterial final : public SurfaceMaterial {
       hasStraightGlass = true;
       hasSolidGlass = !mIsThin;
     }
+    isClear |= !mRefraction.isZero() && !mMetalness.isOne();
     splitsLight = mDispersion > 0;
     setEmission(data.emission.get());
     if (!mIsThin) setMedium(data.medium.get());

@@ -116,6 +116,7 @@ void PathTracer::scatterInMedium(Path& path, MediumValues const& medium, float d
 
 // Light that enters leaves the same object elsewhere: a probe across the surface finds the place.
 bool PathTracer::leaveSubsurface(Path& path, Surface const& surface, BsdfSample const& sample) {
+  path.contact.leave();
   Hit const& hit = surface.hit;
   SubsurfaceReach const reach(sample.subsurface->edge, path.throughput);
   float const channel = mSampler.next();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "nubrixcore/src/media/Volumes.h"
+#include "nubrixcore/src/paths/Contact.h"
 #include "nubrixcore/src/paths/ElementPlan.h"
 #include "tintora/MapMath.h"
 
@@ -92,6 +93,7 @@ struct CaughtView {
 struct Path {
   Path(Ray const& ray, MediumStack const& media) : ray(ray), media(media) {}
   Ray ray;
+  Contact contact;
   RayType type = RayType::direct;
   Purpose purpose = Purpose::Picture;
   Rgb throughput{1, 1, 1};

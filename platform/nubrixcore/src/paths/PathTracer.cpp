@@ -54,12 +54,11 @@ bool PathTracer::step(Path& path) {
   }
 
   // The mask leaves whole pixels out. Some materials let this kind of ray pass.
-  SceneInstance const& instance = mScene.instances[hit.instance];
-  if (path.depth == 0 && mScene.mask && !mScene.mask->accepts(instance.source.pointer)) {
+  CompiledMaterial const* const material = readMaterial(path, holes, hit);
+  if (path.depth == 0 && mScene.mask && !mScene.mask->accepts(mScene.instances[hit.instance].source.pointer)) {
     mResult.masked = true;
     return false;
   }
-  CompiledMaterial const* const material = instance.getMaterial(hit.material).forRay[int(path.type)];
   if (!material) return path.goStraightOn(hit, mSettings.maxTransparencyDepth);
 
   // The surface as this ray sees it
@@ -127,11 +126,20 @@ bool PathTracer::leaveSurface(Path& path, Surface const& surface, Vertex const& 
 // ---- its steps ----
 
 // Rays go through the holes of leaves and other cut-outs.
-bool PathTracer::findSurface(Path const& path, CutOutHoles& holes, Hit& hit) {
+bool PathTracer::findSurface(Path& path, CutOutHoles& holes, Hit& hit) {
+  if (path.contact.lead(path.ray, hit)) return true;
   ++mResult.rays;
   if (!path.sight.isCaptured && !mState.elements.isEmpty()) holes.showFirstSurface();
   bool const seesHoles = path.depth > 0 || !mScene.mask;  // the mask asks for objects, with their holes
   return mScene.geometry.trace(path.ray, hit, RayMask::All, seesHoles ? &holes : nullptr);
+}
+
+// Where a clear thing touches another, the hit may turn to that.
+CompiledMaterial const* PathTracer::readMaterial(Path& path, CutOutHoles const& holes, Hit& hit) const {
+  auto const read = [&] { return mScene.instances[hit.instance].getMaterial(hit.material).forRay[int(path.type)]; };
+  CompiledMaterial const* const material = read();
+  bool const mayTouch = !material || material->isClear;
+  return mayTouch && path.contact.meet(mScene.geometry, path.ray, hit, holes) ? read() : material;
 }
 
 Vertex PathTracer::readLobes(Path const& path, Surface const& surface, Bsdf& bsdf) const {

@@ -32,7 +32,8 @@ class PathTracer {
   bool step(Path&);
   bool leaveSurface(Path&, Surface const&, Vertex const&, Pos const& numbers);
   // Their steps, which nobody else takes
-  inline bool findSurface(Path const&, CutOutHoles&, Hit&);
+  inline bool findSurface(Path&, CutOutHoles&, Hit&);
+  inline CompiledMaterial const* readMaterial(Path&, CutOutHoles const&, Hit&) const;
   inline Vertex readLobes(Path const&, Surface const&, Bsdf&) const;
   inline bool isLastDirection(Path const&, BsdfSample const&) const;
 

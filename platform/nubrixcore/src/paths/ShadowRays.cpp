@@ -37,12 +37,11 @@ ShadowRays::Passage ShadowRays::along(Path const& path, Pos const& origin, Dir c
   }
   ++mRays;
   CutOutShadow leaves(scene, mCamera, ray, RayType::normal, path.depth + 1, mSampler);
-  Geometry::Obstacle const obstacle = scene.geometry.findObstacle(ray, leaves);
-  if (obstacle == Geometry::Obstacle::Opaque) return {};
+  if (scene.geometry.isOccluded(ray, leaves)) return {};
   Passage passage{WHITE * leaves.getTransmission()};
-  bool const meetsTransparent = obstacle == Geometry::Obstacle::Transparent;
+  std::vector<Hit> const& transparent = leaves.getTransparent();
   bool hasMedia = !path.media.isEmpty();
-  if (!hasMedia && !meetsTransparent) return passage;
+  if (!hasMedia && transparent.empty()) return passage;
   MediumStack media;
   if (hasMedia) media = path.media;
   float start = 0;
@@ -63,13 +62,8 @@ ShadowRays::Passage ShadowRays::along(Path const& path, Pos const& origin, Dir c
     start = end;
   };
 
-  // The rest lets light pass by its opacity or as straight glass.
-  Hit hit;
-  for (int i = leaves.getCount(); meetsTransparent && i <= scene.settings.maxTransparencyDepth; ++i) {
-    if (i == scene.settings.maxTransparencyDepth) return {};
-    ++mRays;
-    if (!scene.geometry.trace(ray, hit, RayMask::Transparent)) break;
-    ray.minDistance = hit.distance + hit.epsilon;
+  // Glass and media let light pass by their opacity or straight on.
+  for (Hit const& hit : transparent) {
     CompiledMaterial const* material =
         scene.instances[hit.instance].getMaterial(hit.material).forRay[int(RayType::normal)];
     if (!material) continue;

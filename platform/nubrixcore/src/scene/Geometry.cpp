@@ -196,11 +196,12 @@ void Geometry::askInstances(Ray const& ray, RTCRay& query, RTCIntersectContext& 
   }
 }
 
-// Shows a visitor each surface of a cut-out that a search comes across. No exception may pass through Embree: the first
-// one ends the search and goes on after it.
+// Shows a visitor the surfaces that a search comes across. No exception may pass through Embree: the first one ends the
+// search and goes on after it.
 struct Geometry::FilteredContext : RTCIntersectContext {
-  FilteredContext(Geometry const& geometry, Ray const& ray, Visitor* visitor, bool passesTransparent = false)
-      : geometry(geometry), ray(ray), visitor(visitor), passesTransparent(passesTransparent) {
+  FilteredContext(Geometry const& geometry, Ray const& ray, Visitor* visitor, RayMask shown,
+                  Hit const* except = nullptr)
+      : geometry(geometry), ray(ray), visitor(visitor), shown(shown), except(except) {
     rtcInitIntersectContext(this);
     if (visitor) filter = &decide;
   }
@@ -211,8 +212,8 @@ struct Geometry::FilteredContext : RTCIntersectContext {
   Geometry const& geometry;
   Ray const& ray;
   Visitor* const visitor;
-  bool const passesTransparent;
-  bool hasPassed = false;
+  RayMask const shown;
+  Hit const* const except;  // is passed
   std::exception_ptr problem;
 
  private:
@@ -220,11 +221,12 @@ struct Geometry::FilteredContext : RTCIntersectContext {
     auto& self = *static_cast<FilteredContext*>(met->context);
     auto const& found = *reinterpret_cast<RTCHit const*>(met->hit);
     RayMask const mask = self.geometry.mPlacements[found.instID[0]].mask;
-    if (mask == RayMask::Transparent && self.passesTransparent) {
-      self.hasPassed = true;
+    if (!(uint32_t(mask) & uint32_t(self.shown)) || self.problem) return;
+    if (self.except && int(found.primID) == self.except->primitive && int(found.geomID) == self.except->object &&
+        int(found.instID[0]) == self.except->instance) {
       met->valid[0] = 0;
+      return;
     }
-    if (mask != RayMask::CutOut || self.problem) return;
     try {
       Hit hit;
       self.geometry.describe(self.ray, found, reinterpret_cast<RTCRay const*>(met->ray)->tfar, hit);
@@ -234,17 +236,31 @@ struct Geometry::FilteredContext : RTCIntersectContext {
 };
 
 bool Geometry::trace(Ray const& ray, Hit& hit, RayMask mask, Visitor* visitor) const {
+  FilteredContext context(*this, ray, mHasCutOuts ? visitor : nullptr, RayMask::CutOut);
+  bool const isFound = findNearest(ray, mask, context, hit);
+  context.finish();
+  return isFound;
+}
+
+bool Geometry::findTouching(Hit const& hit, Hit& other, Visitor& visitor) const {
+  Dir const& normal = hit.geometryNormal;
+  Ray const probe{hit.getOrigin(normal), 0, -normal, 2 * hit.epsilon, hit.time};
+  FilteredContext context(*this, probe, &visitor, RayMask::All, &hit);
+  bool const isFound = findNearest(probe, RayMask::All, context, other);
+  context.finish();
+  return isFound;
+}
+
+bool Geometry::findNearest(Ray const& ray, RayMask mask, RTCIntersectContext& context, Hit& hit) const {
   // Maps may ask while the geometry is being displaced: then there is none.
   if (!mTopScene || !isInReach(ray)) return false;
   RTCRayHit query;
   query.ray = makeQuery(ray, mask);
   query.hit.geomID = query.hit.instID[0] = RTC_INVALID_GEOMETRY_ID;
-  FilteredContext context(*this, ray, mHasCutOuts ? visitor : nullptr);
   askInstances(ray, query.ray, context, [&query](RTCScene scene, RTCIntersectContext& context) {
     rtcIntersect1(scene, &context, &query);
     return false;  // another may be nearer
   });
-  context.finish();
   if (query.hit.geomID == RTC_INVALID_GEOMETRY_ID) return false;
   describe(ray, query.hit, query.ray.tfar, hit);
   return true;
@@ -288,7 +304,7 @@ void Geometry::describe(Ray const& ray, RTCHit const& found, float distance, Hit
   hit.epsilon = mScene.settings.rayEpsilon > 0 ? mScene.settings.rayEpsilon : extent * Hit::ROUNDING;
 }
 
-bool Geometry::isOccluded(Ray const& ray, RTCIntersectContext& context) const {
+bool Geometry::findAny(Ray const& ray, RTCIntersectContext& context) const {
   if (!mTopScene || !isInReach(ray)) return false;
   RTCRay query = makeQuery(ray, RayMask::All);
   askInstances(ray, query, context, [&query](RTCScene scene, RTCIntersectContext& context) {
@@ -301,14 +317,15 @@ bool Geometry::isOccluded(Ray const& ray, RTCIntersectContext& context) const {
 bool Geometry::isOccluded(Ray const& ray) const {
   RTCIntersectContext context;
   rtcInitIntersectContext(&context);
-  return isOccluded(ray, context);
+  return findAny(ray, context);
 }
 
-Geometry::Obstacle Geometry::findObstacle(Ray const& ray, Visitor& visitor) const {
-  FilteredContext context(*this, ray, mHasCutOuts || mHasTransparent ? &visitor : nullptr, true);
-  bool const isBlocked = isOccluded(ray, context);
+bool Geometry::isOccluded(Ray const& ray, Visitor& visitor) const {
+  FilteredContext context(*this, ray, mHasCutOuts || mHasTransparent ? &visitor : nullptr,
+                          RayMask(uint32_t(RayMask::CutOut) | uint32_t(RayMask::Transparent)));
+  bool const isBlocked = findAny(ray, context);
   context.finish();
-  return isBlocked ? Obstacle::Opaque : context.hasPassed ? Obstacle::Transparent : Obstacle::None;
+  return isBlocked;
 }
 
 ObjectView const& Geometry::getObject(Hit const& hit) const { return getInstance(hit).getObject(hit.object); }

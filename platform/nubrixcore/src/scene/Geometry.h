@@ -95,7 +95,7 @@ class Geometry : public Noncopyable {
   explicit Geometry(FrozenScene const& scene) : mScene(scene) {}
   ~Geometry();
 
-  // Looks at surfaces of cut-outs, in no order, while a ray is searching.
+  // Looks at surfaces that rays may pass, in no order, while a ray is searching.
   class Visitor {
    public:
     virtual bool stopsAt(Hit const&) = 0;  // false: the ray passes
@@ -104,14 +104,12 @@ class Geometry : public Noncopyable {
     ~Visitor() = default;
   };
 
-  // The nearest surface within the ray's distances; false: none, the hit is unchanged.
+  // The nearest surface within the ray's distances; false: none, the hit is unchanged. The visitor sees cut-outs.
   bool trace(Ray const&, Hit&, RayMask = RayMask::All, Visitor* = nullptr) const;
-  bool isOccluded(Ray const&) const;  // by anything within the ray's distances
-  // What is in the way of light, found in one search: something opaque, or a cut-out where the visitor stops; else
-  // transparent instances, which trace() shows in their order.
-  enum class Obstacle : uint8_t { None, Transparent, Opaque };
-  Obstacle findObstacle(Ray const&, Visitor&) const;
-  bool hasTransparentInstances() const { return mHasTransparent; }
+  bool isOccluded(Ray const&) const;            // by anything within the ray's distances
+  bool isOccluded(Ray const&, Visitor&) const;  // the visitor sees cut-outs and transparent instances
+  // Another surface in the same place as a hit, where things touch. The visitor sees all that are there.
+  bool findTouching(Hit const&, Hit& other, Visitor&) const;
 
   // Surface questions, by a hit or by the indices that name a primitive.
   ObjectView const& getObject(Hit const&) const;
@@ -135,7 +133,8 @@ class Geometry : public Noncopyable {
   void boxInstances();
   struct FilteredContext;
   template<class Ask> void askInstances(Ray const&, RTCRay& query, RTCIntersectContext&, Ask const&) const;
-  bool isOccluded(Ray const&, RTCIntersectContext&) const;
+  bool findNearest(Ray const&, RayMask, RTCIntersectContext&, Hit&) const;
+  bool findAny(Ray const&, RTCIntersectContext&) const;
   void describe(Ray const&, RTCHit const&, float distance, Hit&) const;
 
   // A tree over a handful of instances costs a ray more than a look at the box of each.
