@@ -1,6 +1,7 @@
 // What the user would have to do again.
 #include <QApplication>
 #include <QTimer>
+#include <chrono>
 #include <fstream>
 #include <sstream>
 
@@ -233,6 +234,11 @@ TEST_F(UnsavedWork, ASuddenEndCostsWhatWasDoneAfterTheLastCopy) {
   SetActiveDocument(scene);
   CallCommand(HostCommand::SaveDocument);
   EXPECT_NE(Read(folder / "scene.json").find(R"("ball")"), std::string::npos) << "the names of ids";
+  // What a desk leaves that was killed between reserving a name and writing, some hours ago.
+  for (std::string const left : {"hall.json", "unsaved-hall.lock", "unfinished-1-1"}) {
+    Write(("nubrix/backups/" + left).c_str(), "");
+    fs::last_write_time(folder / "nubrix/backups" / left, fs::file_time_type::clock::now() - std::chrono::hours(2));
+  }
   Write("unsaved-ball.json", R"({"cinema": 1})");  // its copy has the name of a note
   Open("unsaved-ball.json");
   CallCommand(Ocube);
@@ -251,9 +257,15 @@ TEST_F(UnsavedWork, IsSavedBesideTheDocumentWhereThereIsNoOtherRoom) {
   Write("scene.json", R"({"cinema": 1})");
   Open("scene.json");
   CallCommand(Ocube);
+  CallCommand(HostCommand::NewDocument);
+  CallCommand(Ocube);
   testing::internal::CaptureStderr();
+  setenv("TMPDIR", folder.c_str(), 1);
   EXPECT_FALSE(Rescue::SaveAll()) << "the next start cannot offer it";
-  EXPECT_NE(testing::internal::GetCapturedStderr().find("scene_1.json"), std::string::npos);
+  unsetenv("TMPDIR");
+  std::string const said = testing::internal::GetCapturedStderr();
+  EXPECT_NE(said.find("scene_1.json"), said.npos) << said;
+  EXPECT_NE(said.find("untitled.json is in " + (folder / "unsaved-").string()), said.npos) << said;
   EXPECT_NE(Read(folder / "scene_1.json").find("Cube"), std::string::npos);
 }
 

@@ -223,9 +223,12 @@ void kill(int times, int seconds, UInt64 seed) {
     note("killed");
     waitpid(desk, nullptr, 0);
   }
+  // Some hours later nobody can be writing any more.
+  fs::path const copies = "settings/nubrix/backups";
+  for (auto const& left : fs::directory_iterator(copies))
+    fs::last_write_time(left, fs::file_time_type::clock::now() - std::chrono::hours(2));
   expectEnd(start("last", 0));
-  for (auto const& left : fs::directory_iterator("settings/nubrix/backups"))
-    if (!left.path().filename().string().starts_with("unfinished-")) report("left behind: " + left.path().string());
+  for (auto const& left : fs::directory_iterator(copies)) report("left behind: " + left.path().string());
 }
 
 }

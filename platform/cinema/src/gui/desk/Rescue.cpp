@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 #include <filesystem>
 #include <set>
 
@@ -14,6 +15,7 @@
 #include "cinema/Files.h"
 #include "cinema/Host.h"
 #include "cinema/HostDialogs.h"
+#include "cinema/Memory.h"
 #include "cinema/PictureViewer.h"
 #include "cinema/RenderDocument.h"
 #include "cinema/src/DocumentSource.h"
@@ -33,11 +35,6 @@ Bool WriteCopy(BaseDocument& document, Filename const& copy) {
   Bool const isText = !name.IsSet() || name.GetSuffix() == "json";
   return (isText && SaveDocument(&document, copy, 0, DocumentFormat::Json)) ||
          SaveDocument(&document, copy, 0, DocumentFormat::Binary);
-}
-
-void TellOfDanger() {
-  GePrint("Changed documents cannot be copied to " + RescueNote::GetFolder().GetString() +
-          ". A sudden end would cost what is not saved.");
 }
 
 // An open document that is not saved, and its copy.
@@ -85,7 +82,8 @@ class Copies {
 
  private:
   Kept& Find(BaseDocument&);
-  void EndWriting(Int64 nextTry);
+  void EndWriting();
+  void Tell(Bool isSafe);
   void RemoveSafe();
   void ForgetSafe();
   Bool Place(Kept&, BaseDocument&);
@@ -99,6 +97,7 @@ class Copies {
   Writer mWriter{mNote};
   BaseLink mWritten;  // whose clone it has
   UInt32 mWrittenEdits = 0;
+  Bool mIsSafe = true;  // as the user was told
 };
 
 Kept& Copies::Find(BaseDocument& document) {
@@ -128,17 +127,19 @@ void Copies::ForgetSafe() {
   mNote.Write();
 }
 
-void Copies::EndWriting(Int64 nextTry) {
+// Nobody wants to hear of it every time.
+void Copies::Tell(Bool isSafe) {
+  if (std::exchange(mIsSafe, isSafe) && !isSafe)
+    GePrint("Changed documents cannot be copied to " + RescueNote::GetFolder().GetString() +
+            ". A sudden end would cost what is not saved.");
+}
+
+void Copies::EndWriting() {
   mWriter.End(true);
   auto* const document = static_cast<BaseDocument*>(std::exchange(mWritten, {}).ForceGetLink());
   if (!document) return;
-  Kept& kept = Find(*document);
-  if (mWriter.IsWritten()) {
-    kept.edits = mWrittenEdits;
-  } else {
-    kept.due = nextTry;
-    TellOfDanger();
-  }
+  if (mWriter.IsWritten()) Find(*document).edits = mWrittenEdits;
+  Tell(mWriter.IsWritten());
 }
 
 // Finds a place for the document's copy. False: there is none among the backups.
@@ -157,26 +158,27 @@ Bool Copies::KeepOne(Int32 interval) {
   constexpr Int64 Bearable = 50, MostIntervals = 10;  // ms that the user waits for it
   RemoveSafe();
   if (mWriter.IsRunning()) return true;
-  Int64 const now = GetHostClock(), nextTry = now + interval * MostIntervals;  // nobody wants to hear of it every time
-  EndWriting(nextTry);
+  Int64 const now = GetHostClock();
+  EndWriting();
   ForgetSafe();
   if (IsMouseHeld()) return false;
   for (BaseDocument* document = GetFirstDocument(); document; document = document->GetNext()) {
     if (!document->IsChanged() || document->IsInEdit()) continue;
     Kept& kept = Find(*document);
     if (kept.edits == document->GetEdits() || now < kept.due) continue;
-    kept.due = nextTry;
-    if (!Place(kept, *document)) {
-      TellOfDanger();
+    kept.due = now + interval;
+    MemoryWatch const memory;
+    auto* clone =
+        Place(kept, *document) ? static_cast<BaseDocument*>(document->GetClone(COPYFLAGS::Document)) : nullptr;
+    if (!clone || memory.HasFailed()) {
+      BaseList2D::Free(clone);
+      Tell(false);
       continue;
     }
-    UInt32 const edits = document->GetEdits();
-    auto* const clone = static_cast<BaseDocument*>(document->GetClone(COPYFLAGS::Document));
-    if (!clone) continue;
     SourceOf(*clone).ids = SourceOf(*document).ids;
     kept.due = now + interval * std::clamp<Int64>((GetHostClock() - now) / Bearable, 1, MostIntervals);
     mWritten.SetLink(document);
-    mWrittenEdits = edits;
+    mWrittenEdits = document->GetEdits();
     mWriter.Begin(*clone, kept.entry.copy);
     return true;
   }
@@ -184,7 +186,7 @@ Bool Copies::KeepOne(Int32 interval) {
 }
 
 void Copies::ForgetAll() {
-  EndWriting(0);
+  EndWriting();
   for (Kept const& kept : std::exchange(mKept, {}))
     if (kept.entry.copy.IsSet()) RemoveFile(kept.entry.copy);
   FillNote();
@@ -193,18 +195,23 @@ void Copies::ForgetAll() {
 
 // --- an end that was announced ---
 
-// Beside the document itself where there is no room among the backups.
+// Where there is no room among the backups: beside the document itself, else among the temporary files.
 Bool Copies::Save(BaseDocument& document) {
   Kept& kept = Find(document);
   if (Place(kept, document) && mNote.Write() && WriteCopy(document, kept.entry.copy)) return true;
-  Filename const folder = document.GetDocumentPath(), name = document.GetDocumentName(),
-                 copy = GetFreeName(folder + name), former = std::exchange(kept.entry.copy, copy);
+  Filename const folder = document.GetDocumentPath(),
+                 name = folder.IsSet() ? document.GetDocumentName() : Filename("untitled.json");
+  Filename copy = GetFreeName(folder + name);
   if (!folder.IsSet() || !WriteCopy(document, copy)) {
-    kept.entry.copy = former;
-    return false;
+    std::error_code error;
+    std::string own = fs::temp_directory_path(error) / "unsaved-XXXXXX";
+    if (!::mkdtemp(own.data())) return false;
+    copy = Filename(own.c_str()) + name;
+    if (!WriteCopy(document, copy)) return false;
   }
   std::fprintf(stderr, "What was not saved of %s is in %s\n", name.GetString().ToUtf8().c_str(),
                copy.GetString().ToUtf8().c_str());
+  Filename const former = std::exchange(kept.entry.copy, copy);
   FillNote();
   if (!mNote.Write()) return false;
   RemoveFile(former);
@@ -243,7 +250,7 @@ void EndRender() {
 
 Bool Copies::SaveAll() {
   constexpr Int32 ToPictureViewer = 3;
-  EndWriting(0);
+  EndWriting();
   ForgetSafe();
   Bool isOffered = true;
   for (BaseDocument* document = GetFirstDocument(); document; document = document->GetNext())
@@ -327,7 +334,7 @@ void Copies::ShowLeft() {
       note->documents.clear();
     note->pictures.clear();
   }
-  EndWriting(0);
+  EndWriting();
   FillNote();
   if (mNote.Write())
     for (auto const& note : notes) note->Write();

@@ -20,13 +20,20 @@ namespace {
 
 constexpr char Prefix[] = "unsaved-", Suffix[] = ".json", LockSuffix[] = ".lock";
 
-// What a desk was writing when it ended: "unfinished-4711-12". Another one may be writing right now.
+// What a desk was writing when it ended, "unfinished-4711-12", a name that it had reserved, or the lock of a note that
+// it never wrote. Another one may be doing so right now.
 Bool IsUnfinished(fs::directory_entry const& file) {
+  std::error_code error;
+  if (!file.is_regular_file(error) ||
+      fs::file_time_type::clock::now() - file.last_write_time(error) < std::chrono::hours(1))
+    return false;
   constexpr std::string_view Start = "unfinished-";
   std::string const name = file.path().filename().string();
-  if (!name.starts_with(Start) || name.find_first_not_of("0123456789-", Start.size()) != name.npos) return false;
-  std::error_code error;
-  return fs::file_time_type::clock::now() - file.last_write_time(error) > std::chrono::hours(1) && !error;
+  if (name.starts_with(Start) && name.find_first_not_of("0123456789-", Start.size()) == name.npos) return true;
+  int const empty = file.file_size(error) == 0 ? ::open(file.path().c_str(), O_RDONLY | O_CLOEXEC) : -1;
+  Bool const isFree = empty >= 0 && ::flock(empty, LOCK_EX | LOCK_NB) == 0;
+  if (empty >= 0) ::close(empty);
+  return isFree;
 }
 
 RescueNote::Document ReadEntry(JsonValue const& entry) {
@@ -127,15 +134,20 @@ Bool RescueNote::Read() {
 }
 
 std::vector<std::unique_ptr<RescueNote>> RescueNote::TakeLeft() {
-  std::vector<std::unique_ptr<RescueNote>> notes;
+  std::vector<fs::directory_entry> files;
   std::error_code error;
   for (fs::directory_iterator file(GetFolder().GetString().ToUtf8(), error), end; !error && file != end;
-       file.increment(error)) {
-    std::string const name = file->path().filename().string();
-    if (std::error_code failure; IsUnfinished(*file)) fs::remove(file->path(), failure);
+       file.increment(error))
+    files.push_back(*file);
+
+  std::vector<std::unique_ptr<RescueNote>> notes;
+  for (fs::directory_entry const& file : files) {
+    std::string const name = file.path().filename().string();
     if (!name.starts_with(Prefix) || !name.ends_with(Suffix)) continue;
     auto note = std::make_unique<RescueNote>();
-    if (note->Take(Filename(file->path().c_str())) && note->Read()) notes.push_back(std::move(note));
+    if (note->Take(Filename(file.path().c_str())) && note->Read()) notes.push_back(std::move(note));
   }
+  for (fs::directory_entry const& file : files)
+    if (IsUnfinished(file)) fs::remove(file.path(), error);
   return notes;
 }
