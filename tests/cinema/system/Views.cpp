@@ -437,6 +437,9 @@ TEST_F(Views, ShowAfterEveryEditWhatAFreshPictureShows) {
       [&] { move(near, {-150, 0, 0}); },
       [&] { move(document->FindObject("Camera"), {0, 0, 350}); },  // into the cubes
       [&] { move(far, {5, 0, 0}); },
+      [&] { far->SetParameter(1100, Vector(150, 60, 60)); },
+      [&] { move(document->FindObject("Camera"), {0, 0, -350}); },
+      [&] { near->SetMl(far->GetMl()); },  // of two in one place always the same is seen
       [&] { cover(*near)->SetParameter(Transparency, true); },
       [&] { move(far, {5, 10, 0}); },
       [&] { move(far, {5, 10, 0}); },

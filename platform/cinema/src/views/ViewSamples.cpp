@@ -156,7 +156,8 @@ class FacePainter {
     UInt32* const __restrict faces = mSamples.GetFaces(place, row) + start;
     for (Int32 i = 0; i < end - start; ++i) {
       Float32 const here = nearness + perColumn * Float32(i);
-      Bool const isNearer = here > nearest[i];
+      // Of two in one place the first wins, whichever is drawn sooner; none where only the depth is known.
+      Bool const isNearer = (here > nearest[i]) | ((here == nearest[i]) & (face + 1 < faces[i] + 1));
       nearest[i] = isNearer ? here : nearest[i];
       faces[i] = isNearer ? face : faces[i];
     }
