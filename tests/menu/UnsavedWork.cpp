@@ -252,6 +252,38 @@ TEST_F(UnsavedWork, ASuddenEndCostsWhatWasDoneAfterTheLastCopy) {
   EXPECT_TRUE(fs::is_empty(folder / "nubrix/backups"));
 }
 
+TEST_F(UnsavedWork, EachDocumentComesBackWithItsOwnLastEdits) {
+  for (std::string const place : {"north", "south"}) {
+    std::string const file = place + "/scene.json";
+    fs::create_directory(folder / place);
+    Write(file.c_str(), R"({"cinema": 1})");
+    Open(file.c_str());
+    CallCommand(Ocube);
+    KeepCopies();
+    BaseDocument& scene = *GetActiveDocument();
+    scene.AddUndo(UNDOTYPE::CHANGE_SMALL, scene.GetFirstObject());
+    scene.GetFirstObject()->SetName(place.c_str());
+  }
+  CallCommand(HostCommand::NewDocument);
+  CallCommand(Ocube);
+  KeepCopies();
+  Write("nubrix/backups/untitled.json", "damaged");
+  Write("north/scene.json", "theirs");
+
+  EndSuddenly("Open Documents");
+  std::string found;
+  for (BaseDocument* each = GetFirstDocument(); each; each = each->GetNext())
+    found +=
+        each->GetDocumentPath().GetFileString().ToUtf8() + ": " + each->GetFirstObject()->GetName().ToUtf8() + "\n";
+  EXPECT_EQ(found, "north: north\nsouth: south\n");
+  SetActiveDocument(GetFirstDocument());
+  CallCommand(HostCommand::SaveDocument);
+  EXPECT_EQ(Read(folder / "north/scene.json"), "theirs");
+  script.Reset();
+  EndSuddenly("Open Documents");
+  EXPECT_TRUE(WasAsked("untitled.json")) << "somebody may mend it";
+}
+
 TEST_F(UnsavedWork, IsSavedBesideTheDocumentWhereThereIsNoOtherRoom) {
   Write("nubrix", "in the way, as a full disk is");
   Write("scene.json", R"({"cinema": 1})");
