@@ -60,8 +60,8 @@ class UnsavedWork : public RunningHost {
     script.Answer(Ask::Question, answer);
     Rescue::ShowSaved();
   }
-  void KeepCopies() {
-    while (Rescue::KeepCopies(0)) host->Pump(1);
+  void KeepCopies(Int32 intervalMs = 0) {
+    while (Rescue::KeepCopies(intervalMs)) host->Pump(1);
   }
 
   // A picture of the document "Shot", saved by itself as the file name says.
@@ -184,6 +184,8 @@ TEST_F(UnsavedWork, RendersReplaceOnlyPicturesThatWereMadeHere) {
 TEST_F(UnsavedWork, ComesBackAfterTheDeskWasEndedFromOutside) {
   Write("scene.json", R"({"cinema": 1, "objects": [{"type": 5160, "id": "ball"}]})");
   Open("scene.json");
+  GetActiveDocument()->SetChanged();
+  KeepCopies();  // an older one is there
   CallCommand(Ocube);
   CallCommand(HostCommand::NewDocument);
   CallCommand(Ocube);
@@ -215,6 +217,15 @@ TEST_F(UnsavedWork, ASuddenEndCostsWhatWasDoneAfterTheLastCopy) {
   CallCommand(Ocube);
   KeepCopies();
   EXPECT_TRUE(scene->IsChanged()) << "a copy is no save";
+  // A folder in its place, as a disk that is full for a while.
+  fs::path const copy = folder / "nubrix/backups/scene.json";
+  fs::remove(copy);
+  fs::create_directory(copy);
+  scene->SetChanged();
+  KeepCopies(100);
+  fs::remove(copy);
+  EXPECT_TRUE(host->PumpUntil([&] { return Rescue::KeepCopies(100), fs::is_regular_file(copy); }, 10000));
+  KeepCopies();
   scene->StartUndo();
   scene->AddUndo(UNDOTYPE::CHANGE_SMALL, scene->GetFirstObject());
   scene->GetFirstObject()->SetName("Half done");
