@@ -295,6 +295,24 @@ TEST_F(UnsavedWork, EachDocumentComesBackWithItsOwnLastEdits) {
   EXPECT_TRUE(WasAsked("untitled.json")) << "somebody may mend it";
 }
 
+TEST_F(UnsavedWork, KeepsItsTexturesAlsoWhenItIsThenSavedElsewhere) {
+  Write("wall.png", "a picture");
+  Write("scene.json", R"({"cinema": 1, "materials": [{"type": 5703, "shaders": [{"type": 5833,
+    "params": {"1000": {"file": "wall.png"}}, "keys": {"1000": [[0, {"file": "wall.png"}]]}}]}]})");
+  Open("scene.json");
+  CallCommand(Ocube);
+  KeepCopies();
+  EndSuddenly("Open Documents");
+  fs::create_directory(folder / "moved");
+  script.Answer(Ask::File, Filename((folder / "moved/scene.json").c_str()));
+  for (Int32 const save : {HostCommand::SaveDocumentAs, HostCommand::SaveDocument}) {
+    CallCommand(save);
+    std::string const saved = Read(folder / "moved/scene.json");
+    EXPECT_NE(saved.find(R"("../wall.png")"), saved.rfind(R"("../wall.png")")) << saved;
+    EXPECT_EQ(saved.find(R"("wall.png")"), saved.npos) << saved;
+  }
+}
+
 TEST_F(UnsavedWork, IsSavedBesideTheDocumentWhereThereIsNoOtherRoom) {
   Write("nubrix", "in the way, as a full disk is");
   Write("scene.json", R"({"cinema": 1})");
