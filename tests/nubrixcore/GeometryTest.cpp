@@ -354,17 +354,36 @@ class WaveMap : public EntityClass<WaveMap, IMap> {
   void prepareForRendering() const override {}
 };
 
-TEST_F(PlacementTest, ReliefFinerThanTheTrianglesIsBump) {
-  RenderElementData normals;
-  normals.elementType = RenderElementType::Normals;
-  core->getFrameBuffer().addElement(normals);
-  DisplacementMaterialData displacement;
-  displacement.enabled = true;
-  displacement.maxLevel = 0.2f;
-  displacement.map = MaterialMapSlot(Rgb(), makeEntity<WaveMap>());
-  auto material = makeEntity<NativeMtlHandle>();
-  material->data.diffuse = MaterialMapSlot(0.5f);
-  material->data.common.edit()->displacement = displacement;
+// A second layer shows the normals.
+class ReliefTest : public PlacementTest {
+ protected:
+  ReliefTest() {
+    RenderElementData normals;
+    normals.elementType = RenderElementType::Normals;
+    core->getFrameBuffer().addElement(normals);
+    core->getSettings().set(Setting::DisplacementInWorldSize, true);
+  }
+  static EntityHolder<IMaterialHandle> makeDisplaced(MaterialMapSlot const& heights) {
+    DisplacementMaterialData displacement;
+    displacement.enabled = true;
+    displacement.maxLevel = 0.2f;
+    displacement.map = heights;
+    auto material = makeEntity<NativeMtlHandle>();
+    material->data.diffuse = MaterialMapSlot(0.5f);
+    material->data.common.edit()->displacement = displacement;
+    return material;
+  }
+  BitmapImpl<Rgb, false> renderNormals(float triangles, bool hasBump) {
+    core->getSettings().set(Setting::DisplacementWorldSize, triangles);
+    core->getSettings().set(Setting::AutoBump, hasBump);
+    core->render();
+    return read(*core, 0);
+  }
+  static constexpr float FINE = 0.07f, COARSE = 1;  // a pixel is 0.125 wide
+};
+
+TEST_F(ReliefTest, FinerThanTheTrianglesIsBump) {
+  auto const material = makeDisplaced(MaterialMapSlot(Rgb(), makeEntity<WaveMap>()));
   // The second half of the picture shows a copy, turned and mirrored.
   IGeometryGroup* group = core->getScene().createGeometryGroup();
   group->addObject(makeQuad({}, {0, 0, 2}, {2, 0, 0}));
@@ -374,13 +393,6 @@ TEST_F(PlacementTest, ReliefFinerThanTheTrianglesIsBump) {
   for (AffineTm const& place : {makeOffset(-2, 0, 0), turned})
     group->addInstance(place, NO_SOURCE)->addMaterial(material);
 
-  auto const render = [&](float triangles, bool hasBump) {
-    core->getSettings().set(Setting::DisplacementInWorldSize, true);
-    core->getSettings().set(Setting::DisplacementWorldSize, triangles);
-    core->getSettings().set(Setting::AutoBump, hasBump);
-    core->render();
-    return read(*core, 0);
-  };
   auto const getDifference = [](auto const& a, auto const& b, int firstColumn) {
     float sum = 0;
     for (int y = 0; y < 32; ++y)
@@ -388,9 +400,8 @@ TEST_F(PlacementTest, ReliefFinerThanTheTrianglesIsBump) {
         sum += std::abs(a(x, y).r - b(x, y).r) + std::abs(a(x, y).b - b(x, y).b);
     return sum / (32 * 24);
   };
-  constexpr float FINE = 0.07f, COARSE = 1;  // a pixel is 0.125 wide
-  auto const wanted = render(FINE, false), fine = render(FINE, true), coarse = render(COARSE, true),
-             smooth = render(COARSE, false);
+  auto const wanted = renderNormals(FINE, false), fine = renderNormals(FINE, true),
+             coarse = renderNormals(COARSE, true), smooth = renderNormals(COARSE, false);
   for (int const half : {0, 24}) {
     EXPECT_EQ(getDifference(fine, wanted, half), 0);
     float const missing = getDifference(smooth, wanted, half);
@@ -399,34 +410,35 @@ TEST_F(PlacementTest, ReliefFinerThanTheTrianglesIsBump) {
   }
 }
 
-// Where nothing is left out, bump changes nothing, also while the surface turns.
-TEST_F(PlacementTest, BumpOfDisplacedSurfacesMovesWithThem) {
-  RenderElementData normals;
-  normals.elementType = RenderElementType::Normals;
-  core->getFrameBuffer().addElement(normals);
-  DisplacementMaterialData displacement;
-  displacement.enabled = true;
-  displacement.maxLevel = 0.2f;
-  displacement.map = MaterialMapSlot(0.5f);
-  auto material = makeEntity<NativeMtlHandle>();
-  material->data.diffuse = MaterialMapSlot(0.5f);
-  material->data.common.edit()->displacement = displacement;
+// Without relief, bump changes nothing.
+TEST_F(ReliefTest, TurnsWithTheSurfaceWhileTheShutterIsOpen) {
   AffineTm tilted;
   tilted.m[1][1] = tilted.m[2][2] = 0.5f;
   tilted.m[1][2] = -0.8f, tilted.m[2][1] = 0.8f;
   AnimatedType<AffineTm> turning;
   turning.samples = Array<AffineTm>(ArrayView<AffineTm const>{AffineTm(), tilted});
-  add(*core, makeQuad({}, {0, 0, 2}, {2, 0, 0}), material, turning);
-  core->getSettings().set(Setting::DisplacementInWorldSize, true);
-  core->getSettings().set(Setting::DisplacementWorldSize, 1.f);
-  Rgb shown[2];
+  add(*core, makeQuad({}, {0, 0, 2}, {2, 0, 0}), makeDisplaced(MaterialMapSlot(0.5f)), turning);
+  float const wanted = renderNormals(COARSE, false)(24, 16).b;
+  EXPECT_GT(wanted, 0.6f);
+  EXPECT_NEAR(renderNormals(COARSE, true)(24, 16).b, wanted, 1e-3f);
+}
+
+TEST_F(ReliefTest, LeavesRoundThingsRound) {
+  auto const dome = makeQuad({}, {0, 0, 1.5f}, {1.5f, 0, 0});
+  auto& mesh = static_cast<TriangleObject&>(*dome).data;
+  auto snapshot = mesh.mbSnapshots.get()[0];
+  for (CompressedPos const& corner : snapshot.vertices.get())
+    snapshot.normals.appendItem(CompressedNormal(Dir(corner.x, 2, corner.z) * (1 / std::sqrt(8.5f))));
+  mesh.mbSnapshots.setItems({snapshot});
+  mesh.triangles.setItems({{{0, 1, 2}, {0, 1, 2}}, {{0, 2, 3}, {0, 2, 3}}});
+  IInstance* const instance = add(*core, dome, makeDiffuse({0.5f, 0.5f, 0.5f}));
+  auto const given = renderNormals(FINE, false);
+  instance->dropMaterials();
+  instance->addMaterial(makeDisplaced(MaterialMapSlot(0.5f)));
   for (bool const hasBump : {false, true}) {
-    core->getSettings().set(Setting::AutoBump, hasBump);
-    core->render();
-    shown[hasBump] = read(*core, 0)(24, 16);
+    auto const shown = renderNormals(FINE, hasBump);
+    for (int const column : {15, 20, 30}) EXPECT_NEAR(shown(column, 14).r, given(column, 14).r, 0.01f);
   }
-  EXPECT_GT(std::abs(shown[0].b), 0.1f);
-  EXPECT_NEAR(shown[1].b, shown[0].b, 1e-3f);
 }
 
 }

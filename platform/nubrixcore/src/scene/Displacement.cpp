@@ -59,6 +59,12 @@ struct DisplacedMesh : Polymorphic {
   std::vector<uint8_t> compromises;
 };
 
+// Turned as `from` must be to point along `to`; both are unit.
+Dir turn(Dir const& direction, Dir const& from, Dir const& to) {
+  Dir const sum = from + to;
+  return direction + to * (2 * dot(from, direction)) - sum * (dot(sum, direction) / std::max(1 + dot(from, to), 1e-3f));
+}
+
 class MeshDisplacer {
  public:
   MeshDisplacer(FrozenScene const& scene, int instance, int object, Scheduler& scheduler,
@@ -245,19 +251,29 @@ class MeshDisplacer {
     parts.resize(kept);
   }
 
-  // Smooth where the source was smooth, or everywhere when the settings say so.
+  // Smooth where the source was smooth, and as round as its normals mean: a displaced ball shows no polygons.
   void computeNormals() {
     std::vector<Dir> sums(mMesh->positions[0].size());
-    auto getFace = [&](Part const& part) {
-      Pos corners[3];
-      for (int i = 0; i < 3; ++i) corners[i] = vectorCast<Pos>(mMesh->positions[0][part.vertex[i]]);
-      Dir face = vectorCast<Dir>(cross(corners[1] - corners[0], corners[2] - corners[0]));
-      // The front stays where the source's normals point.
-      return dot(face, getSurfacePoint(mMesh->source, part.source, {1 / 3.f, 1 / 3.f}).normal) < 0 ? -face : face;
+    auto const getFace = [](StaticArray<Pos, 3> const& corners, Dir const& front) {
+      Dir const face = vectorCast<Dir>(cross(corners[1] - corners[0], corners[2] - corners[0]));
+      return dot(face, front) < 0 ? -face : face;
     };
     for (Part const& part : mMesh->parts) {
-      Dir face = getFace(part);
-      for (int vertex : part.vertex) sums[vertex] = sums[vertex] + face;
+      StaticArray<SurfacePoint, 3> given{};
+      StaticArray<Pos, 3> moved{}, even{};  // even: without relief, at the same height
+      float height = 0;
+      for (int i = 0; i < 3; ++i) {
+        given[i] = getSurfacePoint(mMesh->source, part.source, part.place[i]);
+        moved[i] = vectorCast<Pos>(mMesh->positions[0][part.vertex[i]]);
+        height += dot(vectorCast<Dir>(moved[i] - given[i].position), given[i].normal) / 3;
+      }
+      for (int i = 0; i < 3; ++i) even[i] = given[i].position + vectorCast<Pos>(given[i].normal * height);
+      Dir const front = given[0].normal + given[1].normal + given[2].normal;
+      Dir const face = getFace(moved, front), level = toUnit(getFace(even, front));
+      for (int i = 0; i < 3; ++i) {
+        Dir& sum = sums[part.vertex[i]];
+        sum = sum + turn(face, level, given[i].normal);
+      }
     }
     for (Dir const& sum : sums) mMesh->normals.push_back(CompressedNormal(sum == Dir() ? Dir(0, 1, 0) : toUnit(sum)));
 
