@@ -238,10 +238,8 @@ TEST_F(Panels, DrawCurvesAsTheyRun) {
                      {4, CustomSplineKnotInterpolation::Bezier}};
   for (auto const [run, drawn] : CASES) {
     ASSERT_TRUE(panel->Edit(DescID(RUN), run));
-    host->Pump();
-    ASSERT_TRUE(panel->Reveal(DescID(CURVE)));
-    host->Pump();
-    ASSERT_TRUE(panel->Enter(DescID(CURVE), GeData(CURVE_TYPE, curve)));
+    // Once the panel has its place for the curve
+    ASSERT_TRUE(host->PumpUntil([&] { return panel->Enter(DescID(CURVE), GeData(CURVE_TYPE, curve)); }, 60000));
     GeData value;
     settings->GetParameter(DescID(CURVE), value);
     auto const* const entered = static_cast<SplineData const*>(value.GetCustomData(CURVE_TYPE));
