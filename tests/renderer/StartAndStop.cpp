@@ -110,6 +110,7 @@ TEST_F(StartAndStop, ARestartAsksTheUserAndEndsWhatRuns) {
   HostScript::Get().Answer(Ask::Question, GeData(true));
   EXPECT_TRUE(start(window));
   EXPECT_EQ(Interface::getRunningState(), int(State::FinalRender));
+  EXPECT_TRUE(Interface::cancelRendering(Kestal::Flags(StopFlag::Wait) | StopFlag::StopHostRender));
 }
 
 TEST_F(StartAndStop, AStoppedRenderEndsWithItsPassAndASecondStopCancels) {
