@@ -99,13 +99,10 @@ class User : Edits {
       document().AddUndo(UNDOTYPE::NEWOBJ, made);
     }
     document().EndUndo();
-    if (made) moveAside(*made);
+    // New things would lie inside each other.
+    if (made) document().UserSetParameter(made, DescID(POSITION), made->GetRelPos() + mDice.within(150));
     finishEdit();
     return made;
-  }
-  // Which of two surfaces in one place is seen is nobody's fault.
-  void moveAside(BaseObject& object) {
-    document().UserSetParameter(&object, DescID(POSITION), object.GetRelPos() + mDice.within(150));
   }
   void makeThing() {
     document().StartUndo();
@@ -255,7 +252,6 @@ class User : Edits {
       other == &document() ? openDocument() : SetActiveDocument(other);
     }
     CallCommand(HostCommand::Paste);
-    if (BaseObject* const pasted = document().GetActiveObject()) moveAside(*pasted);
     finishEdit();
   }
   void lookThroughCamera() {

@@ -34,22 +34,18 @@ bool showsRender(BaseDraw& view) {
          });
 }
 
-// The part of the pixels that clearly differ. A few may: of two surfaces in one place either one is seen.
+// But for rounding.
 bool looksLike(BaseBitmap const& one, BaseBitmap const& other) {
-  constexpr Float32 CLEAR = 0.06f, MOST = 0.002f;
+  constexpr Float32 TOLERANCE = 0.02f;
   Int32 const width = one.GetWidth(), height = one.GetHeight();
   if (width != other.GetWidth() || height != other.GetHeight()) return false;
   std::vector<Float32> a(std::size_t(width) * 4), b = a;
-  Int32 count = 0;
   for (Int32 y = 0; y < height; ++y) {
     one.ReadRow(0, y, width, a.data());
     other.ReadRow(0, y, width, b.data());
-    for (std::size_t x = 0; x < a.size(); x += 4) {
-      auto const differs = [&](std::size_t part) { return std::abs(a[x + part] - b[x + part]) > CLEAR; };
-      count += differs(0) || differs(1) || differs(2);
-    }
+    if (!std::ranges::equal(a, b, [](Float32 x, Float32 z) { return std::abs(x - z) <= TOLERANCE; })) return false;
   }
-  return Float32(count) <= MOST * Float32(width) * Float32(height);
+  return true;
 }
 
 std::unique_ptr<BaseBitmap> paintAnew(BaseDraw& view) {
