@@ -1,7 +1,6 @@
 #include "cinema/PictureViewer.h"
 
 #include <algorithm>
-#include <ranges>
 #include <set>
 
 #include "cinema/C4DThread.h"
@@ -64,8 +63,9 @@ void CollectPixels(BaseBitmap const* bitmap, std::set<PixelBuffer*>& pixels) {
 void LimitMemory() {
   constexpr Int64 Most = Int64(1) << 30;
   Int64 used = 0;
-  for (BaseList2D* picture : ListPictures() | std::views::reverse) {
-    auto const& node = static_cast<PictureNode const&>(*picture);
+  std::vector<BaseList2D*> const pictures = ListPictures();
+  for (auto picture = pictures.rbegin(); picture != pictures.rend(); ++picture) {
+    auto const& node = static_cast<PictureNode const&>(**picture);
     std::set<PixelBuffer*> pixels;
     if (node.IsKept()) CollectPixels(node.Get(), pixels);
     for (PixelBuffer* each : pixels) {
