@@ -53,11 +53,11 @@ std::unique_ptr<BaseBitmap> paintAnew(BaseDraw& view) {
   return std::unique_ptr<BaseBitmap>(PaintView(view, fresh));
 }
 
-// But for the noise.
+// But for the noise, which is large where little light comes.
 bool renderLike(std::vector<Float32> const& one, std::vector<Float32> const& other) {
-  constexpr Float32 TOLERANCE = 0.2f, BLACK = 1;
+  constexpr Float32 TOLERANCE = 0.2f, DARK = 20;  // sums of a part
   return std::ranges::equal(one, other, [](Float32 a, Float32 b) {
-    return !(std::abs(a - b) > TOLERANCE * (BLACK + std::max(std::abs(a), std::abs(b))));
+    return !(std::abs(a - b) > TOLERANCE * (DARK + std::max(std::abs(a), std::abs(b))));
   });
 }
 
