@@ -45,7 +45,8 @@ bool isLightNode(BaseObject* object, SeenObjects seen, Flags<LightCheckFlags> fl
   if (!seen && real != object) seen = makeSharedPtr<std::unordered_set<BaseObject*>>();
   if (seen) seen->insert(object);
 
-  bool const isLight = emitsLight(real) || (object->HasBits(NodeBit::Control) && hasLightInCache(object, seen, flags));
+  bool const isLight = emitsLight(real) || emitsLight(object) ||
+                       (object->HasBits(NodeBit::Control) && hasLightInCache(object, seen, flags));
   if (isLight) {
     auto isOn = [](BaseObject* o) { return !o || ObjectVisibility::resolveRenderMode(*o) == 0; };
     if (flags.has(LightCheckFlags::IgnoreVisibility) || (isOn(object) && isOn(real))) return true;
@@ -55,6 +56,7 @@ bool isLightNode(BaseObject* object, SeenObjects seen, Flags<LightCheckFlags> fl
   BaseObject* parent = isInstance ? target : object;
   if (!parent) return false;
   Flags<LightCheckFlags> const below = flags | LightCheckFlags::ResolveInstances | LightCheckFlags::Children;
+  if (parent != object && parent->IsInstanceOf(Oinstance)) return isLightNode(parent, seen, below);
   for (BaseObject* child = parent->GetDown(); child; child = child->GetNext())
     if (isLightNode(child, seen, below)) return true;
   return false;

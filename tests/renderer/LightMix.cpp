@@ -350,6 +350,13 @@ TEST_F(MixedRender, CanBeBakedIntoTheLights) {
   auto const makeSky = [&](char const* material) {
     return makeLamp(5105, "", R"(, "tags": [{ "type": 5616, "material": ")" + std::string(material) + "\" }]");
   };
+  std::string const wearsLamp = R"(, "tags": [{ "type": 5616, "material": "lamp" }])";
+  // A ball and an instance of it.
+  auto const makeHidden = [](std::string const& tags) {
+    return R"({ "type": 5140, "renderMode": 1, "children": [
+        { "type": 5160, "id": "ball", "params": { "1110": 40 })" +
+           tags + R"( }, { "type": 5126, "id": "inner", "params": { "1001": { "link": "ball" } } }] }, )";
+  };
   struct {
     char const* name;
     std::string source;
@@ -377,9 +384,19 @@ TEST_F(MixedRender, CanBeBakedIntoTheLights) {
       {"sky material", makeSky("lamp")},
       {"sky texture", makeSky("surface")},
       {"array of lights", makeLamp(5150, "", R"(, "children": [{ "type": 1032104, "params": { "6125": 5 } }])")},
+      {"array of suns",
+       makeLamp(5150, "", R"(, "children": [{ "type": 1032153, "params": { "7004": 0.02, "7010": false } }])")},
       {"instance",
-       R"({ "type": 1032104, "id": "other", "pos": [-200, 100, 0], "rot": [0, -1.57, 0], "params": { "6125": 5 } }, )" +
+       R"({ "type": 1032104, "id": "other", "rot": [0, -1.57, 0], "params": { "6125": 5 },
+            "keys": { "903": [[0, [-200, 100, 0]]] } }, )" +
            makeLamp(5126, R"("1001": { "link": "other" })", R"(, "children": [{ "type": 5140, "name": "kept" }])")},
+      {"instance of an instance", makeHidden(wearsLamp) + makeLamp(5126, R"("1001": { "link": "inner" })")},
+      {"instance that wears the lamp", makeHidden("") + makeLamp(5126, R"("1001": { "link": "ball" })", wearsLamp)},
+      {"cloner of instances",
+       makeHidden(wearsLamp) +
+           makeLamp(1018544, "", R"(, "children": [{ "type": 5126, "params": { "1001": { "link": "ball" } } }])")},
+      {"ball in a group that wears the lamp",
+       R"({ "type": 5140, "children": [)" + makeLamp(5160, R"("1110": 40)") + "]" + wearsLamp + " }"},
   };
   constexpr char BAKED_MATERIALS[] = R"("materials": [
       { "type": 1032100, "id": "grey", "params": { "4300": [0.7, 0.7, 0.7] } },
@@ -419,12 +436,10 @@ TEST_F(MixedRender, CanBeBakedIntoTheLights) {
       Blocks const mixed = renderInWindow(*copy, RENDERFLAGS::NoDocumentClone);
       EXPECT_GT(std::ranges::max(mixed, {}, &Rgb::g).g, 0.0001f);
 
-      PassInitializationData const data(getWindow(), PassInitializationData::InitializationType::Full);
-      auto const element = BasePassInterface::getPassInfo(RenderPassType::LightSelect)
-                               .passInterface->buildPass(&getPass(*copy, 0), data);
+      RenderElementData const element = getWindow().core->getFrameBuffer().getElement(0);
       BaseDocument::Free(copy);
       bool const hasChild = document->FindObject("kept");
-      EXPECT_TRUE(getWindow().lightMix.bake(getWindow(), element->lightSelect.get(), color, intensity));
+      EXPECT_TRUE(getWindow().lightMix.bake(getWindow(), element.lightSelect.get(), color, intensity));
       EXPECT_EQ(document->FindObject("kept") != nullptr, hasChild);
       EXPECT_EQ(pass.GetDataInstance()->GetFloat(LightSelectParameter::Intensity), 1);
       EXPECT_EQ(pass.GetDataInstance()->GetVector(LightSelectParameter::Color), Vector(1, 1, 1));

@@ -80,18 +80,13 @@ LightMixBaker::Strength LightMixBaker::scale(Strength const& old, bool hasDispla
 // --- objects ---
 
 bool LightMixBaker::bake(Stack<BaseObject*> const& objects) {
-  mObjects.clear();
-  for (BaseObject* object : objects) addWithGenerated(*object);
+  Stack<BaseObject*> once;
+  for (BaseObject* object : objects)
+    if (mBaked.insert(object).second) once.push_back(object);
   findForeignMaterials();
   bool isBaked = false;
-  for (BaseObject* object : mObjects) isBaked |= bakeObject(*object);
+  for (BaseObject* object : once) isBaked |= bakeObject(*object);
   return isBaked;
-}
-
-void LightMixBaker::addWithGenerated(BaseObject& object) {
-  if (mBaked.insert(&object).second) mObjects.push_back(&object);
-  for (BaseObject* child = object.GetDown(); child; child = child->GetNext())
-    if (child->HasBits(NodeBit::Control)) addWithGenerated(*child);
 }
 
 bool LightMixBaker::bakeObject(BaseObject& object) {

@@ -17,7 +17,7 @@ namespace Kestal::Nubrix {
 class LightMixBaker : public Noncopyable {
  public:
   LightMixBaker(BaseDocument&, Rgb const& color, float intensity, UndoHandleRef = nullptr);
-  // All at once, with what generators make of the objects below them. False: they give no light.
+  // All at once. False: they give no light.
   bool bake(Stack<BaseObject*> const&);
 
  private:
@@ -31,11 +31,11 @@ class LightMixBaker : public Noncopyable {
   Strength scale(Strength const&, bool hasDisplayLevel) const;
 
   void addUndo(Int32 type, BaseList2D&) const;
-  void addWithGenerated(BaseObject&);
   void findForeignMaterials();
   bool bakeObject(BaseObject&);
   bool bakeTarvLight(BaseObject&);
   void bakeSky(BaseObject&);
+  void takeMaterialsFromAbove(BaseObject&);
   bool bakeMaterials(BaseObject&, bool withSurfaceColors);
   BaseMaterial* copyMaterial(BaseMaterial&, BaseObject const& wearer) const;
   void bakeMaterial(BaseMaterial&, bool withSurfaceColors);
@@ -47,7 +47,6 @@ class LightMixBaker : public Noncopyable {
   double const mIntensity;
   bool const mIsDisplay;  // how the document stores colours
   UndoHandleRef const mUndo;
-  Stack<BaseObject*> mObjects;                                 // in the order of baking
   SubmaterialClosure mForeign{false};                          // materials that other objects wear
   std::unordered_map<BaseMaterial*, BaseMaterial*> mVersions;  // of what the objects wore: itself, or a copy
   std::unordered_set<BaseList2D const*> mBaked;

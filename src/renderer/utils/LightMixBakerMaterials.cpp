@@ -9,6 +9,7 @@
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
 #include "conversion/scene/Conversion.h"
+#include "lights/LightChecks.h"
 #include "materials/LightMaterialParameters.h"
 #include "materials/NubrixMaterialParameters.h"
 #include "materials/PhysicalMaterialParameters.h"
@@ -86,7 +87,24 @@ void LightMixBaker::findForeignMaterials() {
     });
 }
 
+// An object without materials wears those of what is above it. It gets them itself, so that others keep theirs.
+void LightMixBaker::takeMaterialsFromAbove(BaseObject& object) {
+  if (object.GetTag(NodeType::TextureTag)) return;
+  BaseObject* above = object.GetUp();
+  while (above && !above->GetTag(NodeType::TextureTag)) above = above->GetUp();
+  if (!above || mBaked.contains(above)) return;
+  BaseTag* former = nullptr;
+  forEachTextureTag(*above, [&](TextureTag& tag) {
+    auto* const own = emitsLight(tag.GetMaterial()) ? static_cast<BaseTag*>(tag.GetClone(COPYFLAGS::None)) : nullptr;
+    if (!own) return;
+    object.InsertTag(own, former);
+    addUndo(UNDOTYPE::NEWOBJ, *own);
+    former = own;
+  });
+}
+
 bool LightMixBaker::bakeMaterials(BaseObject& object, bool withSurfaceColors) {
+  takeMaterialsFromAbove(object);
   SubmaterialClosure worn(false);
   forEachTextureTag(object, [&](TextureTag& tag) { worn.addClosure(tag.GetMaterial()); });
   auto const hasLight = [&](BaseMaterial* material) {

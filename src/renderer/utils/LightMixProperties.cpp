@@ -4,6 +4,8 @@
 #include <unordered_set>
 
 #include "app/Plugin.h"
+#include "cinema/Animation.h"
+#include "cinema/BaseTag.h"
 #include "cinema/CustomData.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
@@ -111,6 +113,28 @@ std::unordered_set<BaseMaterial*> getMaterials(BaseDocument const& document) {
   return materials;
 }
 
+// What the instance gives to what it shows: its place over time, and its tags where the original has none of the kind.
+void handDown(BaseObject& instance, BaseObject& copy) {
+  constexpr Int32 POSITION = 903, SCALE = 905;
+  auto const isPlace = [](AnimationCurve const& curve) {
+    return curve.id[0].id >= POSITION && curve.id[0].id <= SCALE;
+  };
+  std::vector<AnimationCurve> curves = GetAnimation(copy);
+  std::erase_if(curves, isPlace);
+  std::ranges::copy_if(GetAnimation(instance), std::back_inserter(curves), isPlace);
+  SetAnimation(copy, std::move(curves));
+
+  Stack<BaseTag*> added;
+  for (BaseTag* tag = instance.GetFirstTag(); tag; tag = tag->GetNext())
+    if (!copy.GetTag(tag->GetType()))
+      if (auto* const own = static_cast<BaseTag*>(tag->GetClone(COPYFLAGS::None))) added.push_back(own);
+  BaseTag* former = nullptr;
+  for (BaseTag* tag : added) {
+    copy.InsertTag(tag, former);
+    former = tag;
+  }
+}
+
 // An instance shares its lights with others, so copies of them take its place, also in the lists of the passes. Empty:
 // it shows none.
 Stack<BaseObject*> replaceWithCopies(BaseDocument& document, BaseObject& instance, UndoHandle& undo) {
@@ -119,6 +143,7 @@ Stack<BaseObject*> replaceWithCopies(BaseDocument& document, BaseObject& instanc
   std::unordered_set<BaseMaterial*> const former = getMaterials(document);
   auto* const copy = static_cast<BaseObject*>(replaceInstancesWithCopies(&instance, &document).copy);
   if (!copy) return {};
+  handDown(instance, *copy);
   Stack<BaseObject*> copies;
   constexpr int BELOW = 1;
   for (Detail::C4DNodeIterator<BaseObject> copied(copy, BELOW); copied; ++copied) copies.push_back(*copied);
@@ -147,6 +172,20 @@ Stack<BaseObject*> replaceWithCopies(BaseDocument& document, BaseObject& instanc
   BaseObject* removed = &instance;
   BaseObject::Free(removed);
   return copies;
+}
+
+// All that gives the light of an object that a pass names, also below generators.
+void findLit(BaseDocument& document, BaseObject& object, UndoHandle& undo, Stack<BaseObject*>& lit) {
+  if (object.IsInstanceOf(Oinstance)) {
+    for (BaseObject* copy : replaceWithCopies(document, object, undo)) lit.push_back(copy);
+    return;
+  }
+  lit.push_back(&object);
+  BaseObject* next = nullptr;
+  for (BaseObject* child = object.GetDown(); child; child = next) {
+    next = child->GetNext();
+    if (child->HasBits(NodeBit::Control)) findLit(document, *child, undo, lit);
+  }
 }
 
 }
@@ -383,11 +422,7 @@ bool LightMixProperties::bake(RenderSession& session, RenderElementParams::Light
   Stack<BaseObject*> lit;
   for (void const* node : rendered) {
     BaseObject* const object = session.findOriginalObject(*document, static_cast<BaseObject const*>(node));
-    if (!object) continue;
-    if (object->IsInstanceOf(Oinstance))
-      for (BaseObject* copy : replaceWithCopies(*document, *object, undo)) lit.push_back(copy);
-    else
-      lit.push_back(object);
+    if (object) findLit(*document, *object, undo, lit);
   }
   LightMixBaker baker(*document, {float(newColor.x), float(newColor.y), float(newColor.z)}, float(newIntensity), &undo);
   if (!baker.bake(lit)) return false;
