@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -17,6 +18,7 @@ struct Scene {
   std::string materials, objects;
   std::string settings;  // further render settings
   int frame = 0;
+  std::string rest;  // of the camera's tag
 };
 
 std::string makeMaterial(std::string const& id, Int32 type, std::string const& rest = "") {
@@ -28,7 +30,7 @@ std::string makeObject(std::string const& type, std::string const& place, std::s
 
 // A ball and a cube of the material on a checkered floor, behind glass and before a mirror, under a lamp and a sky.
 std::string const SURROUNDINGS =
-    makeObject("5168", R"("params": {"1230": 1200.0, "1231": 1200.0})", "checker") + ", " +
+    makeObject("5168", R"("id": "floor", "params": {"1230": 1200.0, "1231": 1200.0})", "checker") + ", " +
     makeObject("5159", R"("pos": [0, 100, 260], "params": {"1100": [700, 200, 20]})", "mirror") +
     R"(, {"type": 1053478, "params": {"21001": 0, "21101": [0.3, 0.4, 0.6]}})";
 std::string const LAMP =
@@ -78,8 +80,25 @@ std::vector<Scene> makeScenes(std::string const& mesh) {
        R"(, "params": {"15110": [0.1, 0.6, 0.9], "15111": {"link": "relief"}, "15120": 10.0, "15410": 1, "15420": 1.0})"},
       {"shadow catcher", MaterialType::ShadowCatcher, R"(, "params": {"18131": 0, "18110": {"link": "relief"}})"},
       {"shadow catcher", MaterialType::ShadowCatcher,
-       R"(, "params": {"18131": 0, "18110": {"link": "relief"}, "18121": 2})"}};
-  std::string const relief = R"(, "shaders": [{"id": "relief", "type": 5800, "params": {"1002": 5, "1003": 5}}])";
+       R"(, "params": {"18131": 0, "18110": {"link": "relief"}, "18121": 2})"},
+      {"shadow catcher", MaterialType::ShadowCatcher,
+       R"(, "params": {"18131": 1, "18100": {"link": "checker"}, "18102": 4})"},
+      // Filled with a medium, lit from inside, cut by a picture, and covered with water
+      {"general material", MaterialType::General,
+       R"(, "params": {"4101": false, "4104": true, "4110": true, "4639": 60.0, "4630": [0.5, 0.7, 0.9],
+                       "4680": [0.4, 0.4, 0.4]})"},
+      {"general material", MaterialType::General,
+       R"(, "params": {"4110": true, "4653": 1, "4692": 0.7, "4695": 20.0})"},
+      {"volume material", MaterialType::Volume,
+       R"(, "params": {"15110": [0.1, 0.6, 0.9], "15111": {"link": "relief"}, "15120": 10.0})"},
+      {"skin material", MaterialType::Skin, R"(, "params": {"15071": [0.9, 0.5, 0.2], "15081": [0.9, 0.5, 0.2]})"},
+      {"general material", MaterialType::General, R"(, "params": {"4107": true, "4751": {"link": "picture"}})"},
+      {"general material", MaterialType::General,
+       R"(, "params": {"4106": true, "4802": {"link": "picture"}, "4801": 30.0, "4810": true})"},
+      {"physical material", MaterialType::Physical,
+       R"(, "params": {"20313": true, "21308": 0.5, "20402": {"link": "picture"}}, "set": {"20013": true})"}};
+  std::string const relief = R"(, "shaders": [{"id": "relief", "type": 5800, "params": {"1002": 5, "1003": 5}},
+      {"id": "picture", "type": 5833, "params": {"1000": {"file": ")" SOURCE_DIR R"(/examples/first.png"}}}])";
   for (auto const& [name, type, rest] : PREPARED)
     scenes.push_back({name, "subject", makeMaterial("subject", type, rest + relief), BODIES + LAMP});
   for (char const* const settings : {"", R"(, "2161": false, "2162": true)"})
@@ -87,6 +106,16 @@ std::vector<Scene> makeScenes(std::string const& mesh) {
                       makeMaterial("subject", MaterialType::General,
                                    R"(, "params": {"4106": true, "4802": {"link": "relief"}, "4801": 30.0})" + relief),
                       BODIES + LAMP, settings});
+
+  for (char const* const material : {R"(1032100, "params": {"4106": true, "4802": {"link": "relief"}, "4801": 30.0})",
+                                     R"(1032100, "params": {"4101": false, "4104": true})", "1035372"})
+    scenes.push_back({"render settings", "", R"({"id": "subject", "type": )" + std::string(material) + relief + "}",
+                      BODIES + LAMP, R"(, "2203": true, "2204": {"link": "mirror"})"});
+  for (auto const& [name, type, glass] :
+       {std::tuple("general material", MaterialType::General, R"("4101": false, "4104": true)"),
+        std::tuple("physical material", MaterialType::Physical, R"("20302": 1.0, "20208": 0.0)")})
+    scenes.push_back({name, "subject", makeMaterial("subject", type, std::string(R"(, "params": {)") + glass + "}"),
+                      BODIES + LAMP, R"(, "2511": true)"});
 
   // On the colour, where a picture lies below those that change one.
   struct {
@@ -100,7 +129,7 @@ std::vector<Scene> makeScenes(std::string const& mesh) {
        R"(/examples/first.png"})"},
       {"ambient occlusion", ShaderType::AmbientOcclusion, ""},
       {"wire shader", ShaderType::Wire, ""},
-      {"wire shader", ShaderType::Wire, R"("11103": true, "11108": 8.0)"},
+      {"wire shader", ShaderType::Wire, R"("11103": true, "11108": 8.0, "11107": 8.0, "11101": [0.9, 0.4, 0.2])"},
       {"colour mix", ShaderType::ColorMix, R"("11701": [0.8, 0.6, 0.4], "11704": 0.5)"},
       {"output shader", ShaderType::Output, R"("11601": {"link": "inner"})"},
       {"mixture", ShaderType::Mixture,
@@ -109,6 +138,8 @@ std::vector<Scene> makeScenes(std::string const& mesh) {
       {"triplanar shader", ShaderType::Triplanar, ""},
       {"triplanar shader", ShaderType::Triplanar, R"("11812": {"link": "inner"}, "11822": {"link": "inner"})"},
       {"UVW randomizer", ShaderType::UvwRandomizer, ""},
+      {"UVW randomizer", ShaderType::UvwRandomizer,
+       R"("12302": {"link": "inner"}, "12315": 1.0, "12318": 1.0, "12321": 0.0, "12322": 3.0)"},
       {"UVW randomizer", ShaderType::UvwRandomizer, R"("12302": {"link": "inner"}, "12315": 1.0, "12318": 1.0)"},
       {"UVW randomizer", ShaderType::UvwRandomizer,
        R"("12302": {"link": "inner"}, "12315": 1.0, "12318": 1.0, "12307": true, "12308": 0.3)"},
@@ -119,6 +150,7 @@ std::vector<Scene> makeScenes(std::string const& mesh) {
       {"round edges", ShaderType::RoundEdges, R"("11222": {"link": "inner"})"},
       {"normal shader", ShaderType::Normal, ""},
       {"normal shader", ShaderType::Normal, R"("11332": {"link": "inner"})"},
+      {"normal shader", ShaderType::Normal, R"("11321": {"link": "inner"})"},
       {"distance shader", ShaderType::Distance,
        R"("26021": [0.6, 0.3, 0.2], "26031": [0.5, 0.7, 0.8], "26041": [0.3, 0.6, 0.2], "26024": 0.5, "26034": 0.5, "26044": 0.5, "26051": {"custom": 1009290, "data": [["other", 0]]})"},
       {"multi shader", ShaderType::Multi, R"("25102": {"link": "inner"})"},
@@ -134,7 +166,7 @@ std::vector<Scene> makeScenes(std::string const& mesh) {
          makeMaterial("subject", MaterialType::General,
                       ", \"params\": {" + use + R"(: {"link": "shader"}}, "shaders": [{"id": "shader", "type": )" +
                           std::to_string(type) + ", \"params\": {" + params + "}" + INNER + "}]"),
-         BODIES + LAMP});
+         BODIES + LAMP, type == ShaderType::TonemapControl ? R"(, "2603": 1.0, "2630": true, "2604": 3.0)" : ""});
   }
   // Materials that hold others, of which there is one more for each link.
   std::string const links =
@@ -171,13 +203,21 @@ std::vector<Scene> makeScenes(std::string const& mesh) {
   addObject("sun object", ObjectType::Sun, R"(, "params": {"7004": 0.01}, "set": {"7021": 2.6, "7022": 0.7})");
   addObject("light object", ObjectType::Light,
             R"(, "pos": [60, 170, 80], "rot": [2.9, -0.3, 0], "set": {"6120": true})");
+  addObject("light object", ObjectType::Light,
+            R"(, "pos": [60, 170, 80], "rot": [2.9, -0.3, 0], "set": {"6160": true, "6161": {"file": ")" SOURCE_DIR
+            R"(/tests/fuzz/seeds/IesFile/quadrant.ies"}})");
   // In the mirror, and before the camera.
   for (char const* const sun :
        {R"(, "params": {"7004": 0.01, "7002": 20.0}, "set": {"7021": 3.0, "7022": 0.2, "7013": true})",
         R"(, "params": {"7004": 0.01, "7002": 20.0}, "set": {"7021": 0.1, "7022": 0.12})"})
     addObject("sun object", ObjectType::Sun, sun);
   addObject("sky object", ObjectType::Sky, R"(, "params": {"21010": 0.02})");
-  scenes.push_back({"camera tag", "camera", WHITE, BODIES + LAMP, R"(, "2312": true, "2302": 0.5)"});
+  for (char const* const tag :
+       {"", R"(, "set": {"9094": true, "9070": true, "9062": 3.0, "9063": 0.1, "9064": 5.0, "9065": 0.3})",
+        R"(, "set": {"9096": true, "9074": true})",
+        R"(, "set": {"9090": true, "9014": 50.0, "9091": true, "9045": true})",
+        R"(, "set": {"9092": true, "9079": true, "9042": 4.0})"})
+    scenes.push_back({"camera tag", "camera", WHITE, BODIES + LAMP, R"(, "2312": true, "2302": 0.5)", 0, tag});
 
   auto const addFile = [&](char const* name, Int32 type, std::string const& rest, int frame = 0) {
     scenes.push_back(

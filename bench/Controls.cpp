@@ -1,6 +1,7 @@
-// Gives every parameter that a user sees and can change another value, and every menu each of its entries, in scenes
-// where that should matter, and lists those that give no picture of their own. `bench_Controls sun` looks only at
-// nodes whose name contains that word. `REASONS` names what the scenes lack for other parameters to matter.
+// Gives every parameter that a user sees another value, and every menu each of its entries, in scenes where that should
+// matter, and lists those that give no picture of their own, or could not be tried. `bench_Controls sun` looks only at
+// nodes whose name contains that word. `REASONS` names what the scenes lack for other parameters to matter; others have
+// a tool tip that says why they don't.
 #include <unistd.h>
 
 #include <algorithm>
@@ -10,6 +11,7 @@
 #include <map>
 #include <set>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "ControlReasons.h"
@@ -66,11 +68,12 @@ BaseDocument* open(Scene const& scene) {
   bool const isCamera = scene.subject == "camera";
   std::string const json = R"({ "cinema": 1, "range": [0, 30], "frame": )" + std::to_string(scene.frame) +
                            R"(, "materials": [ )" + scene.materials + R"(,
-    {"id": "checker", "type": 1032100, "params": {"4301": {"link": "c"}}, "shaders": [{"id": "c", "type": 5800, "params": {"1002": 9, "1003": 9}}]},
     {"id": "glass", "type": 1032100, "params": {"4101": false, "4104": true}},
-    {"id": "mirror", "type": 1032100, "params": {"4101": false, "4103": true, "4541": 100.0}} ],
+    {"id": "mirror", "type": 1032100, "params": {"4101": false, "4103": true, "4541": 100.0}},
+    {"id": "checker", "type": 1032100, "params": {"4301": {"link": "c"}}, "shaders": [{"id": "c", "type": 5800, "params": {"1002": 9, "1003": 9}}]} ],
     "objects": [ )" + SURROUNDINGS +
-                           scene.objects + ", " + CAMERA + (isCamera ? R"(, "tags": [{"type": 1032177}])" : "") +
+                           scene.objects + ", " + CAMERA +
+                           (isCamera ? R"(, "tags": [{"type": 1032177)" + scene.rest + "}]" : "") +
                            R"(} ],
     "render": [ {"active": true, "params": {"5300": 1030480}, "videoPosts": [{"type": 1030480, "params": {"2501": 4)" +
                            scene.settings + R"(}}]} ],
@@ -97,7 +100,7 @@ struct Change {
   DescID id;
   GeData value;
   std::string name, text;
-  enum Kind { Value, Entry, Texture, Material } kind = Value;
+  enum Kind { Value, Entry, Texture, Material, Object, List } kind = Value;
 };
 using Changes = std::vector<Change>;
 
@@ -106,12 +109,19 @@ void apply(BaseList2D& node, Change const& change) {
   if (change.kind == Change::Texture) {
     constexpr Int32 CHECKER = 5800;
     BaseShader* const shader = BaseShader::Alloc(CHECKER);
+    constexpr Int32 COLUMNS = 1002, ROWS = 1003;
+    for (Int32 const id : {COLUMNS, ROWS}) shader->GetDataInstance()->SetFloat(id, 7);
     node.InsertShader(shader);
     value = GeData(shader);
   } else if (change.kind == Change::Material) {
     BaseMaterial* last = node.GetDocument()->GetFirstMaterial();
     while (last->GetNext()) last = last->GetNext();
     value = GeData(last);
+  } else if (change.kind == Change::Object || change.kind == Change::List) {
+    BaseObject* const object = node.GetDocument()->FindObject("floor");
+    InExcludeData list;
+    if (object) list.InsertObject(object, 0);
+    value = change.kind == Change::Object ? GeData(object) : GeData(InExcludeData::ID, list);
   }
   // Presets ask users whether they may replace what was edited, and nobody is here to answer.
   node.SetParameter(change.id, value, change.kind == Change::Entry ? DESCFLAGS_SET(0) : DESCFLAGS_SET::UserInteraction);
@@ -131,14 +141,27 @@ Picture render(Scene const& scene, Changes const& changes) {
   return picture;
 }
 
-// What the panel offers once the changes are made; switches that open a group come apart from the rest.
+// What the panel offers once the changes are made.
 struct Offer {
-  Changes changes, openers;
+  Changes changes;
+  std::map<Int32, std::string> visible;  // all parameters but those whose tips say that they do nothing, by their ids
 };
+bool saysWhy(String const& tip) {
+  std::string const text = tip.ToUtf8();
+  for (char const* const words : {"changes nothing", "changes no picture", "Kept only", "Kept for"})
+    if (text.find(words) != std::string::npos) return true;
+  return false;
+}
 Offer readPanel(Scene const& scene, Changes const& made) {
   BaseDocument* document = open(scene);
   BaseList2D& node = *findSubject(*document, scene);
   for (Change const& change : made) apply(node, change);
+  // As at the desk: the document stands before its panels do, and smoke is read meanwhile.
+  document->ExecutePasses(nullptr, true, true, true, BUILDFLAGS(0));
+  constexpr Int32 STEP_SIZE = 17202;
+  bool const isSmoke = node.GetType() == Kestal::Nubrix::ObjectType::VolumeGrid;
+  for (int i = 0; i < 500 && isSmoke && !node.GetEnabling(DescID(STEP_SIZE), {}, DESCFLAGS_ENABLE(0), nullptr); ++i)
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
   Description description;
   node.GetDescription(&description);
   Offer offer;
@@ -151,6 +174,10 @@ Offer readPanel(Scene const& scene, Changes const& made) {
       hiddenGroups.insert(id[0].id);
       continue;
     }
+    Int32 const type = id[0].dataType;
+    constexpr Int32 NO_VALUES[] = {DataType::Group, DataType::Button, DataType::Separator, DataType::StaticText};
+    if (std::ranges::find(NO_VALUES, type) != std::end(NO_VALUES) || saysWhy(entry->GetString(PanelKey::Tip))) continue;
+    offer.visible[id[0].id] = entry->GetString(DescKey::Name).ToUtf8();
     if (entry->GetBool(DescKey::TakesShaders) && node.GetEnabling(id, {}, DESCFLAGS_ENABLE(0), entry))
       offer.changes.push_back({id, {}, entry->GetString(DescKey::Name).ToUtf8(), "a texture", Change::Texture});
     BaseContainer const* const accepted = entry->FindContainer(DescKey::Accept);
@@ -158,25 +185,26 @@ Offer readPanel(Scene const& scene, Changes const& made) {
         node.GetEnabling(id, {}, DESCFLAGS_ENABLE(0), entry))
       offer.changes.push_back({id, {}, entry->GetString(DescKey::Name).ToUtf8(), "another material", Change::Material});
     GeData value;
-    if (!node.GetParameter(id, value) || !node.GetEnabling(id, value, DESCFLAGS_ENABLE(0), entry)) continue;
+    if (!node.GetParameter(id, value)) value = GeData::MakeDefault(type);
+    if (!node.GetEnabling(id, value, DESCFLAGS_ENABLE(0), entry)) continue;
 
     auto const add = [&](GeData const& other, std::string const& text) {
       offer.changes.push_back({id, other, entry->GetString(DescKey::Name).ToUtf8(), text});
     };
     BaseContainer const* const choices = entry->FindContainer(DescKey::Choices);
     BaseContainer const* const former = entry->FindContainer(PanelKey::FormerChoices);
-    Int32 const type = id[0].dataType;
     if (choices && choices->DataAt(0)) {
       for (Int32 i = 0; choices->DataAt(i); ++i)
+        // The number beside it says what "Custom" is.
         if (Int32 const choice = choices->IdAt(i);
-            choice != value.GetInt32() && (!former || former->GetType(choice) == DataType::None)) {
+            choice != value.GetInt32() &&
+            (choices->DataAt(i)->GetString() != "Custom" || !entry->GetInt32(DescKey::Shows)) &&
+            (!former || former->GetType(choice) == DataType::None)) {
           add(choice, choices->DataAt(i)->GetString().ToUtf8());
           offer.changes.back().kind = Change::Entry;
         }
     } else if (type == DataType::Switch) {
-      bool const opens = entry->FindCustomData(DescKey::Switches, 1000486) && !value.GetBool();
-      (opens ? offer.openers : offer.changes)
-          .push_back({id, !value.GetBool(), entry->GetString(DescKey::Name).ToUtf8(), value.GetBool() ? "off" : "on"});
+      add(!value.GetBool(), value.GetBool() ? "off" : "on");
     } else if (type == DataType::Integer || type == DataType::Real) {
       auto const get = [&](Int32 key, Float preset) {
         return type == DataType::Real ? entry->GetFloat(key, preset) : Float(entry->GetInt32(key, Int32(preset)));
@@ -185,8 +213,8 @@ Offer readPanel(Scene const& scene, Changes const& made) {
       Float const low = std::max(get(DescKey::Minimum, -1e9), get(DESC_MINSLIDER, -1e9));
       Float const high = std::min(get(DescKey::Maximum, 1e9), get(DESC_MAXSLIDER, 1e9));
       Float other = high < 1e9 && low > -1e9
-                        ? (now < (low + high) / 2 ? low + 0.8 * (high - low) : low + 0.2 * (high - low))
-                        : std::clamp(now * 2 + 1, low, high);
+                        ? (now < (low + high) / 2 ? low + 0.73 * (high - low) : low + 0.2 * (high - low))
+                        : std::clamp(now * 2 + 0.7, low, high);
       if (type == DataType::Integer) other = std::round(other);
       add(type == DataType::Real ? GeData(other) : GeData(Int32(other)), std::to_string(other));
     } else if (type == DataType::Colour || type == DataType::Vector) {
@@ -201,6 +229,15 @@ Offer readPanel(Scene const& scene, Changes const& made) {
       gradient.InsertKnot({.colour = {0.9, 0.2, 0.1}, .position = 0});
       gradient.InsertKnot({.colour = {0.1, 0.3, 0.9}, .position = 1, .index = 1});
       add(GeData(type, gradient), "another gradient");
+    } else if (type == DataType::Filename) {
+      add(Filename(SOURCE_DIR "/tests/pictures/fixtures/quarters.png"), "another file");
+    } else if (type == DataType::String) {
+      add(::String("other"), "another text");
+    } else if (type == DataType::Time) {
+      add(BaseTime(1), "another time");
+    } else if (type == InExcludeData::ID || (accepted && accepted->GetType(NodeType::Object) != DataType::None)) {
+      add({}, "another object");
+      offer.changes.back().kind = type == InExcludeData::ID ? Change::List : Change::Object;
     }
   }
   BaseDocument::Free(document);
@@ -213,17 +250,22 @@ struct Outcome {
   std::string text;
   bool isShown = false;
 };
-using Outcomes = std::map<std::pair<Int32, std::string>, Outcome>;
+struct Outcomes : std::map<std::pair<Int32, std::string>, Outcome> {
+  std::map<Int32, std::string> visible;
+};
 
-// All that the panel offers, and below each switch what that opens.
-void compare(Scene const& scene, Changes const& made, std::set<Int32>& known, Outcomes& outcomes) {
-  constexpr size_t DEEPEST = 2;
+// All that the panel offers, and what a change makes it offer beside that. True: something shows.
+bool compare(Scene const& scene, Changes const& made, std::set<Int32>& known, Outcomes& outcomes) {
+  constexpr size_t DEEPEST = 3;
   Offer const offer = readPanel(scene, made);
+  outcomes.visible.insert(offer.visible.begin(), offer.visible.end());
+  bool isAnyShown = false;
 
-  // Entries of a menu must differ from each other, too: by what was changed before, and the parameter.
-  std::map<std::pair<Int32, Int32>, std::vector<Picture>> seen;
-  auto const isShown = [&](Changes with, Change const& change) {
-    auto& others = seen[{with.empty() ? 0 : with.back().id[0].id, change.id[0].id}];
+  // Entries of a menu must differ from each other, too: by what is beside them, and the parameter.
+  enum Beside { Nothing, WhatIsBefore, WhatIsAround };
+  std::map<std::pair<Beside, Int32>, std::vector<Picture>> seen;
+  auto const isShown = [&](Changes with, Change const& change, Beside beside = Nothing) {
+    auto& others = seen[{beside, change.id[0].id}];
     if (others.empty()) others.push_back(render(scene, with));
     with.push_back(change);
     Picture picture = render(scene, with);
@@ -231,40 +273,52 @@ void compare(Scene const& scene, Changes const& made, std::set<Int32>& known, Ou
     others.push_back(std::move(picture));
     return true;
   };
-  // How a texture mixes shows only where there is one: it stands a little before in the panel.
-  auto const isShownWithTexture = [&](Change const& change) {
+  // How a texture mixes shows only where there is one, a colour, and not all of it: they stand beside it in the panel.
+  auto const isShownWithNeighbours = [&](Change const& change, Beside beside) {
     constexpr Int32 FARTHEST = 6;
-    Int32 const id = change.id[0].id;
-    for (Change const& texture : offer.changes) {
-      Int32 const distance = id - texture.id[0].id;
-      if (texture.kind != Change::Texture || distance <= 0 || distance > FARTHEST) continue;
-      Changes with = made;
-      with.push_back(texture);
-      if (isShown(with, change)) return true;
+    Changes with = made;
+    bool hasTexture = false;
+    for (Change const& other : offer.changes) {
+      Int32 const before = change.id[0].id - other.id[0].id, distance = std::abs(before), type = other.id[0].dataType;
+      bool const isColor = type == DataType::Colour || type == DataType::Vector,
+                 isAmount = other.name.find("mix amount") != std::string::npos || other.name == "Mix amount";
+      if (distance == 0 || distance > FARTHEST || (beside == WhatIsBefore && before < 0) ||
+          (other.kind != Change::Texture && !isColor && !isAmount))
+        continue;
+      with.push_back(other);
+      hasTexture |= other.kind == Change::Texture;
     }
-    return false;
+    return hasTexture && isShown(with, change, beside);
   };
 
-  // Below a switch, what is new there, and what has not shown before.
+  // Below another change, what is new there, and what beside it has not shown before.
+  constexpr Int32 FAR = 60;
   std::set<Int32> const former = known;
+  for (Change const& change : offer.changes) known.insert(change.id[0].id);
   for (Change const& change : offer.changes) {
     Int32 const id = change.id[0].id;
-    known.insert(id);
     std::pair const key(id, change.kind == Change::Value ? std::string() : change.text);
-    if (former.contains(id) && !outcomes.contains(key)) continue;
+    if (former.contains(id) && (!outcomes.contains(key) || std::abs(id - made.back().id[0].id) > FAR)) continue;
     Outcome& outcome = outcomes[key];
     if (outcome.text.empty())
       outcome.text = change.name + " (" + std::to_string(id) + "), " + change.text +
                      (made.empty() ? "" : ", with " + made.back().name);
-    if (outcome.isShown || findReason(id)) continue;
-    outcome.isShown = isShown(made, change) || isShownWithTexture(change);
-  }
-  for (Change const& opener : offer.openers) {
-    if (made.size() >= DEEPEST || !known.insert(opener.id[0].id).second) continue;
+    if (!outcome.isShown && !findReason(id))
+      outcome.isShown = isShown(made, change) || isShownWithNeighbours(change, WhatIsBefore) ||
+                        isShownWithNeighbours(change, WhatIsAround);
+    isAnyShown |= outcome.isShown;
+
+    // A switch shows by itself or by what it opens.
+    if (made.size() >= DEEPEST || former.contains(id)) continue;
     Changes with = made;
-    with.push_back(opener);
-    compare(scene, with, known, outcomes);
+    with.push_back(change);
+    Changes const opened = readPanel(scene, with).changes;
+    if (std::ranges::all_of(opened, [&](Change const& each) { return known.contains(each.id[0].id); })) continue;
+    bool const opensSomething = compare(scene, with, known, outcomes);
+    outcomes[key].isShown |= opensSomething;
+    isAnyShown |= opensSomething;
   }
+  return isAnyShown;
 }
 
 }
@@ -288,8 +342,10 @@ int main(int argc, char** argv) {
   }
   std::filesystem::remove(mesh);
   int all = 0, explained = 0, idle = 0;
-  for (auto const& [name, outcomes] : nodes)
+  for (auto const& [name, outcomes] : nodes) {
+    std::set<Int32> tried;
     for (auto const& [change, outcome] : outcomes) {
+      tried.insert(change.first);
       ++all;
       if (findReason(change.first)) {
         ++explained;
@@ -298,6 +354,17 @@ int main(int argc, char** argv) {
         std::printf("%s: %s\n", name.c_str(), outcome.text.c_str());
       }
     }
+    for (auto const& [id, label] : outcomes.visible) {
+      if (tried.contains(id)) continue;
+      ++all;
+      if (findReason(id)) {
+        ++explained;
+        continue;
+      }
+      ++idle;
+      std::printf("%s: %s (%d) cannot be tried\n", name.c_str(), label.c_str(), id);
+    }
+  }
   std::printf("%d changes tried, %d of them left out with a reason, %d give no picture of their own\n", all, explained,
               idle);
   std::fflush(stdout);
