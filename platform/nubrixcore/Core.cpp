@@ -437,6 +437,7 @@ void RenderingCore::runPasses(FrozenScene const& scene, Integrator& integrator, 
                               bool resume, SharedPtr<KeptPicture const> const& former) {
   RenderSettings const& settings = scene.settings;
   enterPhase(resume ? Phase::Rendering : Phase::FirstPass);
+  if (resume) log(33, "Rendering");  // only a first pass says so itself
   RenderLoop loop(mScheduler, scene, integrator, mFrame, mStats, control.stopPasses, resume);
   loop.leftOut = former;
   RefreshClock refresh{SettingsReader(*mSettings)};

@@ -1,5 +1,6 @@
 // What the desk says by itself, and offers, when a picture is not what its user expects.
 #include <QLabel>
+#include <QListWidget>
 #include <QMainWindow>
 #include <QPushButton>
 #include <QStatusBar>
@@ -240,4 +241,35 @@ TEST_F(Guidance, ColourMappingFollowsTheExposureThatIsTypedElsewhere) {
   HostScript::Get().Answer(Ask::File, Filename("/looks/warm.cube"));
   EXPECT_TRUE(user.Press(ChooseTable));
   EXPECT_EQ(user.Text(TableFile), "/looks/warm.cube");
+}
+
+// Also when it goes on from where it was stopped.
+TEST_F(Guidance, ARenderInTheFrameBufferGrowsInTheViewerAndSaysHowFarItIs) {
+  ASSERT_TRUE(Choose("Nubrix/Nubrix Sky"));
+  GetRenderer().SetInt32(Passes, 0);
+  ASSERT_TRUE(Choose("Render/Picture Viewer…"));
+  auto* const pictures = DeskHand::FindWindow("Picture Viewer")->findChild<QListWidget*>();
+  auto const isLastSeen = [&] {
+    QListWidgetItem const* const last = pictures->item(pictures->count() - 1);
+    QImage const image = last ? last->icon().pixmap(pictures->iconSize()).toImage() : QImage();
+    return !image.isNull() && qGray(image.pixel(image.width() / 2, image.height() / 2)) > 0;
+  };
+  auto const tellsPasses = [] {  // in the frame buffer
+    for (QWidget* const window : QApplication::topLevelWidgets())
+      if (window->findChild<QWidget*>("canvas"))
+        for (auto const* const label : window->findChildren<QLabel*>())
+          if (label->text().startsWith("Pass ")) return true;
+    return false;
+  };
+  using Render = Kestal::Nubrix::GlobalRenderInterface;
+  for (bool const resumes : {false, true}) {
+    SCOPED_TRACE(resumes);
+    auto const place = Render::StartFlag::FrameBufferWindow;
+    ASSERT_TRUE(resumes ? Render::resumeLastRender(place) : Render::startRendering(place));
+    EXPECT_TRUE(host->PumpUntil([&] { return pictures->count() == 1 + resumes && isLastSeen(); }, Patience));
+    EXPECT_TRUE(host->PumpUntil(tellsPasses, Patience));
+    EXPECT_TRUE(Render::getRunningState()) << "it has no limit";
+    Render::tryStopRendering(Render::StopFlag::Wait);
+    ASSERT_TRUE(host->PumpUntil([] { return !Render::getRunningState(); }, Patience));
+  }
 }

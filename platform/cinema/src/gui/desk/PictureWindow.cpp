@@ -216,13 +216,12 @@ class Window : public QWidget {
       }
       mHistory->setCurrentRow(chosen);
     }
-    bool const isRendering = CheckIsRunning(ToPictureViewer);
     for (std::size_t i = 0; i < mFrames.size(); ++i) {
       auto const* const node = static_cast<PictureNode*>(mFrames[i].node.ForceGetLink());
       BaseBitmap const* const picture = node ? node->Get() : nullptr;
       bool const isDone = node && node->IsKept();
       bool const isShown = int(i) == mHistory->currentRow();
-      bool const isLive = isShown && (!isSame || (isRendering ? GetHostClock() >= mNextLook : mWasRendering));
+      bool const isLive = isShown && (!isSame || (!isDone && GetHostClock() >= mNextLook));
       bool const isKnown = picture && picture->GetChangeCount() == mFrames[i].change && isDone == mFrames[i].isDone;
       if (!picture || (isKnown && !isLive)) continue;
       mFrames[i].change = picture->GetChangeCount();
@@ -237,7 +236,6 @@ class Window : public QWidget {
     }
     if (!isSame && mHistory->currentItem()) mHistory->scrollToItem(mHistory->currentItem());
     if (mFrames.empty()) Show(QImage());
-    mWasRendering = isRendering;
     ShowState();
   }
 
@@ -290,7 +288,6 @@ class Window : public QWidget {
   std::vector<Frame> mFrames;
   Int32 mRequests = 0;   // that were followed
   bool mFollows = true;  // the newest
-  bool mWasRendering = false;
   Int64 mNextLook = 0;  // at the picture that is being rendered
   HostTimer mTimer;
 };
