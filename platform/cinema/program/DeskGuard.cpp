@@ -38,6 +38,7 @@ DeskGuard::DeskGuard(int copySeconds)
 }
 
 DeskGuard::~DeskGuard() {
+  mTimer.Start(0);
   OnScreenLost(nullptr);
   IsDesktopOpen() ? void(Rescue::SaveAll()) : Rescue::ForgetAll();
 }
