@@ -332,7 +332,8 @@ TEST_F(Passes, VelocityIsTheWayDuringTheShutter) {
 }
 
 // Light that smoke and milky glass have turned aside meets the floor, and much behind the camera. That is not what the
-// picture shows there, and no speed of it: the camera moves by 1 while the shutter is open.
+// picture shows there, and no speed of it: the camera moves by 1 while the shutter is open. The glass is behind a
+// window.
 TEST_F(Passes, SmokeAndMilkyGlassShowNothingElse) {
   constexpr char OBJECTS[] = R"(
       { "type": 5103, "id": "cam", "keys": { "903": [[-2, [-2, 0, -500]], [2, [2, 0, -500]]] } },
@@ -341,10 +342,13 @@ TEST_F(Passes, SmokeAndMilkyGlassShowNothingElse) {
       { "type": 5159, "pos": [-100, 0, 0], "params": { "1100": [100, 100, 100] },
         "tags": [{ "type": 5616, "material": "smoke" }] },
       { "type": 5159, "id": "ball", "pos": [100, 0, 0], "params": { "1100": [100, 100, 100] },
-        "tags": [{ "type": 5616, "material": "milk" }] })";
+        "tags": [{ "type": 5616, "material": "milk" }] },
+      { "type": 5159, "pos": [100, 0, -80], "params": { "1100": [120, 120, 2] },
+        "tags": [{ "type": 5616, "material": "pane" }] })";
   constexpr char MATERIALS[] = R"(
       { "type": 1032100, "id": "grey" },
       { "type": 1032100, "id": "smoke", "params": { "4109": true, "4750": [0, 0, 0], "4110": true, "4639": 5, "4680": [1, 1, 1] } },
+      { "type": 1032100, "id": "pane", "params": { "4101": false, "4104": true } },
       { "type": 1032100, "id": "milk", "params": { "4101": false, "4103": true, "4104": true, "4110": true, "4639": 5,
         "4680": [1, 1, 1] } })";
   auto const makeMask = [](char const* id) {

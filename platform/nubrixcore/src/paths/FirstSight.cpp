@@ -49,22 +49,29 @@ void PathTracer::captureSurface(Path& path, Surface const& surface, Bsdf const& 
       mResult.elements);
 }
 
-// What comes after light has turned aside is not what the pixel looks at: that is the milky glass around the path, else
-// nothing, as smoke has no surface.
+// What comes after light has turned aside is not what the pixel looks at: that is the milky glass around the path, be
+// it behind a window or in mist, else nothing, as smoke has no surface.
 void PathTracer::captureMedium(Path& path) {
   path.sight.isCaptured = true;
   if (mState.elements.isEmpty()) return;
   Sampler const sampler = mSampler;  // the picture does not depend on its passes
   Path first(mCamera.ray, mState.cameraMedia);
   Hit hit;
-  CompiledMaterial const* material = nullptr;
-  if (path.depth > 0 && mScene.geometry.trace(mCamera.ray, hit) && path.media.contains(hit.instance))
-    material = mScene.instances[hit.instance].getMaterial(hit.material).forRay[int(first.type)];
-  if (material && material->isOpaque) {
-    Surface const surface(mShadowRays, first, hit, *material);
+  CompiledMaterial const* milky = nullptr;
+  constexpr int MOST = 16;  // clear things before it
+  for (int i = 0; path.depth > 0 && !milky && i < MOST && mScene.geometry.trace(first.ray, hit); ++i) {
+    CompiledMaterial const* const material =
+        mScene.instances[hit.instance].getMaterial(hit.material).forRay[int(first.type)];
+    bool const isOpaque = material && material->isOpaque;
+    if (isOpaque && path.media.contains(hit.instance)) milky = material;
+    if (isOpaque && !material->isClear) break;
+    first.ray.minDistance = hit.distance + hit.epsilon;
+  }
+  if (milky) {
+    Surface const surface(mShadowRays, first, hit, *milky);
     Bsdf bsdf;
     bsdf.begin(surface.point.outgoing, surface.point.normal);
-    material->addLobes(surface.point, 1, bsdf);
+    milky->addLobes(surface.point, 1, bsdf);
     bsdf.finish();
     captureSurface(first, surface, bsdf);
   } else {
