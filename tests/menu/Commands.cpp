@@ -8,6 +8,7 @@
 #include "cinema/DocumentFile.h"
 #include "cinema/Memory.h"
 #include "cinema/Menus.h"
+#include "cinema/NodeTypes.h"
 #include "cinema/Shortcuts.h"
 #include "menu/CommandIds.h"
 #include "menu/MenuFactory.h"
@@ -52,6 +53,21 @@ TEST_F(Commands, MakeThingsInOneUndoStepEach) {
     EXPECT_TRUE(document->Undo());
     host->Pump();
     EXPECT_EQ(Save(), before);
+  }
+}
+
+TEST_F(Commands, NewHairGrowsOnWhatIsSelected) {
+  constexpr Int32 Surface = 990004;
+  for (Int32 const id : {HostCommand::NewHair, CommandId::Hair}) {
+    for (auto const& [type, hasSurface] : {std::pair(Osphere, true), std::pair(Ocamera, false)}) {
+      SCOPED_TRACE(CommandName(id).ToUtf8() + " on " + std::to_string(type));
+      ASSERT_TRUE(CallCommand(type));
+      BaseObject const* const selected = document->GetActiveObject();
+      ASSERT_TRUE(CallCommand(id));
+      BaseObject* const hair = document->GetFirstObject();
+      ASSERT_EQ(hair->GetType(), NodeType::Hair);
+      EXPECT_EQ(hair->GetDataInstance()->GetLink(Surface, document), hasSurface ? selected : nullptr);
+    }
   }
 }
 

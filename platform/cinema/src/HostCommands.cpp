@@ -93,6 +93,16 @@ Bool MakeFigure(BaseDocument* document) {
   return InsertNewObject(document, figure);
 }
 
+// Hair grows on what is selected, if that has a surface.
+Bool MakeHair(BaseDocument* document) {
+  constexpr Int32 Surface = 990004;
+  BaseObject* const selected = document->GetActiveObject();
+  BaseObject* const hair = BaseObject::Alloc(NodeType::Hair);
+  if (hair && selected && (selected->IsGenerator() || selected->GetType() == Opolygon))
+    hair->GetDataInstance()->SetLink(Surface, selected);
+  return InsertNewObject(document, hair);
+}
+
 Bool MakeMaterial(BaseDocument* document) {
   BaseMaterial* const material = BaseMaterial::Alloc(NodeType::StandardMaterial);
   if (!material) return false;
@@ -130,10 +140,7 @@ Bool AddObjectCommand(Int32 type) {
 
 void AddHostCommands() {
   for (Int32 const type : OfferedObjects) AddObjectCommand(type);
-  AddHostCommand(
-      HostCommand::NewHair, "Add Hair",
-      [](BaseDocument* document) { return InsertNewObject(document, BaseObject::Alloc(NodeType::Hair)); },
-      EnabledWithDocument);
+  AddHostCommand(HostCommand::NewHair, "Add Hair", MakeHair, EnabledWithDocument);
   AddDeskCommands();
   AddHostCommand(HostCommand::NewFigure, "Figure", MakeFigure, EnabledWithDocument);
   AddHostCommand(HostCommand::NewMaterial, "New Material", MakeMaterial, EnabledWithDocument);

@@ -9,8 +9,12 @@ namespace {
 using namespace Table;
 
 constexpr Parameter hairParameters[] = {
-    I(1190, 1, "Render Hair"), I(1031, 0, "Generate"),       I(990001, 16, "Guides"),
-    I(990002, 4, "Segments"),  Length(990003, 20, "Length"), L(990004, NodeType::Object, "Link"),
+    I(1190, 1, "Render Hair", "Off|On"),
+    I(1031, 0),
+    I(990001, 16, "Strands"),
+    I(990002, 4, "Segments"),
+    Length(990003, 20, "Length"),
+    L(990004, NodeType::Object, "Grows On"),
 };
 
 constexpr Parameter hairMaterialParameters[] = {

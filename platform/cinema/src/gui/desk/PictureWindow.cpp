@@ -288,7 +288,7 @@ class Window : public QWidget {
   std::vector<Frame> mFrames;
   Int32 mRequests = 0;   // that were followed
   bool mFollows = true;  // the newest
-  Int64 mNextLook = 0;  // at the picture that is being rendered
+  Int64 mNextLook = 0;   // at the picture that is being rendered
   HostTimer mTimer;
 };
 
