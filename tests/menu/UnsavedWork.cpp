@@ -1,4 +1,8 @@
 // What the user would have to do again.
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <QApplication>
 #include <QTimer>
 #include <chrono>
@@ -293,6 +297,27 @@ TEST_F(UnsavedWork, EachDocumentComesBackWithItsOwnLastEdits) {
   script.Reset();
   EndSuddenly("Open Documents");
   EXPECT_TRUE(WasAsked("untitled.json")) << "somebody may mend it";
+}
+
+TEST_F(UnsavedWork, IsOfferedNoMoreOnceItIsSaved) {
+  for (char const* const name : {"slow.json", "scene.json"}) {
+    Write(name, R"({"cinema": 1})");
+    Open(name);
+    CallCommand(Ocube);
+  }
+  KeepCopies();
+  // A copy that takes long: its writer waits for somebody who reads.
+  fs::path const copies = folder / "nubrix/backups", slow = copies / "slow.json";
+  fs::remove(slow);
+  ASSERT_EQ(mkfifo(slow.c_str(), 0600), 0);
+  Find("slow.json")->SetChanged();
+  Rescue::KeepCopies(0);
+  CallCommand(HostCommand::SaveDocument);
+  EXPECT_TRUE(Rescue::KeepCopies(0));
+  EXPECT_FALSE(fs::exists(copies / "scene.json")) << "it is older than the document's own file";
+  int const reader = open(slow.c_str(), O_RDWR);
+  KeepCopies();
+  close(reader);
 }
 
 TEST_F(UnsavedWork, KeepsItsTexturesAlsoWhenItIsThenSavedElsewhere) {
