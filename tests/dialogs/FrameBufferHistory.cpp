@@ -132,6 +132,30 @@ TEST_F(FrameBufferHistory, TwoLooksCanBeComparedAndTheDocumentTakesOne) {
   EXPECT_TRUE(waitForCount(count + 1));
 }
 
+// Without opening it, and what was made of it since stands beside it.
+TEST_F(FrameBufferHistory, ANewPictureGivesBackTheLookThatItWasRenderedWith) {
+  ASSERT_NO_FATAL_FAILURE(openSmall(SOURCE_DIR "/examples/lightmix.json", 1));
+  getWindow().open(2);
+  auto* const list = findCanvas()->window()->findChild<QListWidget*>();
+  VfbUser(getWindow()).start(IVfbCallbacks::Start::Render);
+  ASSERT_TRUE(waitForEnd());
+  ASSERT_TRUE(host->PumpUntil([&] { return list->count() == 1; }, LONGEST_WAIT_MS));
+  Float const rendered = getLook().first, edited = rendered - 2;
+  getSettings().set(Setting::Exposure, float(edited));
+  ASSERT_TRUE(host->PumpUntil([&] { return getLook().first == edited; }, LONGEST_WAIT_MS));
+  for (Float const wanted : {rendered, edited, rendered}) {
+    list->setCurrentRow(wanted == rendered ? list->count() - 1 : 0);  // the newest stands first
+    press("Use look");
+    EXPECT_EQ(getLook().first, wanted);
+    ASSERT_TRUE(host->PumpUntil([&] { return list->count() == 2; }, LONGEST_WAIT_MS));
+  }
+  list->setCurrentRow(0);
+  press("Show");  // after all that is still being kept
+  ASSERT_TRUE(host->PumpUntil([&] { return getSettings().get(Setting::Exposure).toFloat() == float(edited); },
+                              LONGEST_WAIT_MS));
+  EXPECT_EQ(list->count(), 2);
+}
+
 // A bake leaves nothing of the mix in the document; what the lights have of it is no part of the look.
 TEST_F(FrameBufferHistory, TheLookOfAPictureFromBeforeABakeHasTheMixOnce) {
   ASSERT_NO_FATAL_FAILURE(openSmall(SOURCE_DIR "/examples/lightmix.json", 8));

@@ -131,7 +131,7 @@ void HistoryPanel::add() {
   PictureLook const look = PictureLook::read(mCore);
   {
     auto const shown = mShown.access();
-    *shown = {stem, look, {}};
+    *shown = {stem, look, {}, false};
   }
   runWithPicture([this, allowed, stem] {
     fs::create_directories(mFolder);
@@ -205,7 +205,7 @@ void HistoryPanel::show(std::string const& stem) {
       {
         PictureLook const look = PictureLook::read(mCore);
         auto const shown = mShown.access();
-        *shown = {stem, look, {}};
+        *shown = {stem, look, {}, true};
       }
       mWindow.setStatusText("From the history: " + String::fromUtf8(fs::path(stem).filename().string()));
       mCore.reapplyPostProcessing();
@@ -214,10 +214,26 @@ void HistoryPanel::show(std::string const& stem) {
 }
 
 void HistoryPanel::use(std::string const& stem) {
-  // What was made of the picture on the screen counts, too.
-  bool const isShown = mShown.access()->stem == stem;
-  Optional<PictureLook> const look = isShown ? PictureLook::read(mCore) : PictureLook::load(stem + LOOK);
-  if (look) VfbUser(mWindow).useLook(*look, true);
+  std::string shownStem;
+  bool isOpened;
+  {
+    auto const shown = mShown.access();
+    shownStem = shown->stem;
+    isOpened = shown->isOpened;
+  }
+  // What was made of an opened picture counts, too.
+  if (isOpened && shownStem == stem) return VfbUser(mWindow).useLook(PictureLook::read(mCore), true);
+  Optional<PictureLook> const look = PictureLook::load(stem + LOOK);
+  if (!look) return;
+  // Another look of a new picture takes turns with the one that it has now.
+  std::error_code error;
+  if (!isOpened && !shownStem.empty() && fs::equivalent(shownStem + PICTURE, stem + PICTURE, error)) {
+    keepShown();
+    auto const shown = mShown.access();
+    shown->stem = stem;
+    shown->look = *look;
+  }
+  VfbUser(mWindow).useLook(*look, true);
 }
 
 void HistoryPanel::resume(std::string const& stem) {

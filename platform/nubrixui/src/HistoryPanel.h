@@ -55,6 +55,7 @@ class HistoryPanel : public QWidget {
     std::string stem;  // of the picture that the core has; empty: it is not kept
     PictureLook look;  // that it is kept with
     std::shared_future<void> stored;
+    bool isOpened = false;  // from the history: its colours are not the document's
   };
   Guarded<Shown> mShown;
   WorkQueue mQueue;
