@@ -10,6 +10,7 @@ class LightTransportTest : public CoreTest {
   Rgb renderInFurnace(EntityHolder<IMaterialHandle> material, int passes = 64) {
     auto target = createCore(16, 16);
     target->getSettings().set(Setting::PassLimit, passes);
+    target->getSettings().set(Setting::Caustics, true);  // else no glass is traced
     target->getScene().getCameraData().createPerspective(Pos(0, 0, -4), Pos(0, 0, 0), Dir(0, 1, 0), 0.3f,
                                                          Handedness::Left);
     target->getScene().setEnvironment(ColorOrMap(Rgb(1, 1, 1)), OpaqueHandle());
@@ -147,6 +148,11 @@ TEST_F(LightTransportTest, NoMaterialReturnsMoreThanItGets) {
       {"wax", native([&](auto& m) {
          m.sssDiffuse = m.sssScatterColor = MaterialMapSlot(white), m.sssAmount = MaterialMapSlot(1.f);
          m.sssRadius = MaterialMapSlot(0.1f);
+       }),
+       0.95f},
+      {"small thing of skin", native([&](auto& m) {
+         m.sssDiffuse = MaterialMapSlot(white), m.sssScatterColor = MaterialMapSlot(Rgb(1, 0.3f, 0.1f));
+         m.sssAmount = MaterialMapSlot(1.f), m.sssRadius = MaterialMapSlot(1.f);
        }),
        0.95f},
       {"plastic",

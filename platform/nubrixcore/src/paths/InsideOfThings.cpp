@@ -143,15 +143,15 @@ bool PathTracer::leaveSubsurface(Path& path, Surface const& surface, BsdfSample 
     probe.minDistance = next.distance + next.epsilon;
   }
   if (hit.backside) here.normal = -hit.normal;
+  // Without a place there the light leaves here: each colour must keep its share, or skin would turn green.
+  Rgb const all = path.throughput = path.throughput * reach.getShares(aside);
   if (count == 0) return leaveMatt(path, surface, here, 1);
   Hit const& there = found[count == 1 ? 0 : std::min(int(mSampler.next() * float(count)), count - 1)];
 
   // Less light gets to what lies further along the probe, as the far side of thick things. The rest leaves here.
-  Rgb const all = path.throughput * reach.getShares(aside);
   float const detour = std::max(getLength(vectorCast<Dir>(there.position - hit.position)) - aside, 0.f);
   Rgb const far = all * reach.getPassed(detour);
   float const chance = far.getMean() / all.getMean();
-  path.throughput = all;
   constexpr float ALMOST_ALL = 0.9f;
   if (!(chance < ALMOST_ALL)) return leaveMatt(path, surface, there, 1);
 
