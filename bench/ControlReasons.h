@@ -83,7 +83,6 @@ constexpr Reason REASONS[] = {
     {14304, 14304, "pictures with alpha"},
     {16150, 16150, "materials with displacement"},
     {17009, 17011, "the viewport"},
-    {17014, 17014, "meshes that were read before the picture began"},
     {17040, 17046, "several files"},
     {17052, 17053, "the viewport"},
     {17204, 17207, "smoke that moves"},

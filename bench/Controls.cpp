@@ -156,12 +156,16 @@ Offer readPanel(Scene const& scene, Changes const& made) {
   BaseDocument* document = open(scene);
   BaseList2D& node = *findSubject(*document, scene);
   for (Change const& change : made) apply(node, change);
-  // As at the desk: the document stands before its panels do, and smoke is read meanwhile.
-  document->ExecutePasses(nullptr, true, true, true, BUILDFLAGS(0));
-  constexpr Int32 STEP_SIZE = 17202;
-  bool const isSmoke = node.GetType() == Kestal::Nubrix::ObjectType::VolumeGrid;
-  for (int i = 0; i < 500 && isSmoke && !node.GetEnabling(DescID(STEP_SIZE), {}, DESCFLAGS_ENABLE(0), nullptr); ++i)
+  // As at the desk, meshes and smoke are read beside the rest, and their panels offer nothing before.
+  constexpr Int32 PLAY = 17013, STEP_SIZE = 17202;
+  bool const isMesh = node.GetType() == Kestal::Nubrix::ObjectType::Proxy,
+             isSmoke = node.GetType() == Kestal::Nubrix::ObjectType::VolumeGrid;
+  DescID const awaited(isMesh ? PLAY : STEP_SIZE);
+  for (int i = 0; i < 200; ++i) {
+    document->ExecutePasses(nullptr, true, true, true, BUILDFLAGS(0));
+    if (!(isMesh || isSmoke) || node.GetEnabling(awaited, {}, DESCFLAGS_ENABLE(0), nullptr)) break;
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
   Description description;
   node.GetDescription(&description);
   Offer offer;
