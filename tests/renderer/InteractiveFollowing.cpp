@@ -300,6 +300,31 @@ TEST_F(InteractiveFollowing, FNumberInDepthOfField) {
   expectFollowed({{"on", setting(Id::DepthOfField, true)}, {"open", setting(Id::FNumber, 0.2)}});
 }
 
+TEST_F(InteractiveFollowing, DetailOfRelief) {
+  start(std::string(CAMERA) + LAMP + R"({ "type": 5159, "tags": [{ "type": 5616, "material": "rough" }] })",
+        R"({ "type": 1032100, "id": "rough", "params": { "4106": true, "4801": 20.0, "4802": { "link": "noise" } },
+             "shaders": [{ "type": 1011116, "id": "noise" }] })");
+  auto const setting = [&](Int32 id, auto value) {
+    return [=, this] { getSettings().SetParameter(DescID(id), GeData(value)); };
+  };
+  expectFollowed({{"coarser", setting(Id::DisplacementPixels, 20.0)}, {"without bump", setting(Id::AutoBump, false)}});
+}
+
+// Nothing is selected: all of it stays.
+TEST_F(InteractiveFollowing, TheRestOfThePictureWhereItMayStay) {
+  constexpr int SELECTED_OBJECTS = 3;
+  start(std::string(CAMERA) + LAMP + FLOOR + R"({ "type": 5159 })");
+  ASSERT_TRUE(waitForPicture());
+  Picture const before = readShown()[0];
+  getSettings().SetParameter(DescID(Id::ClearFrameBuffer), GeData(false));
+  getSettings().SetParameter(DescID(Id::MaskType), GeData(SELECTED_OBJECTS));
+  finishEdit();
+  ASSERT_TRUE(waitForPicture());
+  Picture const after = readShown()[0];
+  EXPECT_GT(std::ranges::max(before), 0.01f);
+  for (size_t i = 0; i < before.size(); ++i) ASSERT_NEAR(after[i], before[i], 1e-3f + 1e-3f * before[i]);
+}
+
 TEST_F(InteractiveFollowing, PhotographicExposure) {
   namespace Tag = Kestal::Nubrix::CameraTagParameter;
   using namespace Kestal::Nubrix;

@@ -36,7 +36,8 @@ constexpr Int32 FOLLOWED[] = {
     CausticElements, CacheReuse, CacheDensity, CacheSize, CacheQuality, CacheStrictness, CacheMode, CacheFiltering,
     // Materials and objects
     OverrideOn, OverrideDisplacement, OverrideGlass, OverrideLights, OverrideForeign, OverrideMaterial, OverrideList,
-    OverrideMode, OverrideChildren, MaskType, MaskId, MaskList, MaskChildren, ConvertForeignNodes,
+    OverrideMode, OverrideChildren, MaskType, MaskId, MaskList, MaskChildren, ClearFrameBuffer, ConvertForeignNodes,
+    DisplacementByScreenSize, DisplacementPixels, DisplacementInWorldSize, DisplacementWorldSize, AutoBump,
     // Camera
     DepthOfField, FocusDistance, Aperture, Blades, BladeRotation, ApertureImage, CenterBias, Vignetting, Anisotropy,
     InteractiveMotionBlur, InteractiveMotionCopy, CameraBlur, ObjectBlur, MotionSegments, GeometrySegments, FrameOffset,
