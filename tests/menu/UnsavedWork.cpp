@@ -221,10 +221,10 @@ TEST_F(UnsavedWork, ASuddenEndCostsWhatWasDoneAfterTheLastCopy) {
   CallCommand(Ocube);
   KeepCopies();
   EXPECT_TRUE(scene->IsChanged()) << "a copy is no save";
-  // A folder in its place, as a disk that is full for a while.
+  // Somebody clears the folder, and the disk is full for a while: something else is in the copy's place.
   fs::path const copy = folder / "nubrix/backups/scene.json";
-  fs::remove(copy);
-  fs::create_directory(copy);
+  fs::remove_all(copy.parent_path());
+  fs::create_directories(copy);
   scene->SetChanged();
   KeepCopies(100);
   fs::remove(copy);

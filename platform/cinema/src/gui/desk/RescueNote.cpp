@@ -93,14 +93,17 @@ Bool RescueNote::Begin() {
   return true;
 }
 
+void RescueNote::Remove() {
+  RemoveFile(mFile);
+  RemoveFile(mLockFile);
+  if (mLock >= 0) ::close(std::exchange(mLock, -1));
+  mFile = mLockFile = {};
+  mWritten.clear();
+}
+
 Bool RescueNote::Write() {
   if (IsEmpty()) {
-    if (!mFile.IsSet()) return true;
-    RemoveFile(mFile);
-    RemoveFile(mLockFile);
-    if (mLock >= 0) ::close(std::exchange(mLock, -1));
-    mFile = mLockFile = {};
-    mWritten.clear();
+    if (mFile.IsSet()) Remove();
     return true;
   }
   JsonValue whole(JsonValue::Object), documentList(JsonValue::List), pictureList(JsonValue::List);
@@ -109,7 +112,9 @@ Bool RescueNote::Write() {
   whole.Set("documents", std::move(documentList));
   whole.Set("pictures", std::move(pictureList));
   std::string text = WriteJson(whole);
-  if (text == mWritten) return true;
+  // Somebody may have cleared the folder meanwhile.
+  if (mLock >= 0 && !FileExists(mLockFile)) Remove();
+  if (text == mWritten && FileExists(mFile)) return true;
   if ((!mFile.IsSet() && !Begin()) || !WriteWholeFile(mFile, text.data(), Int64(text.size()))) return false;
   mWritten = std::move(text);
   return true;

@@ -32,6 +32,7 @@ class RescueNote {
 
  private:
   Bool Begin();
+  void Remove();
   Bool Take(Filename const& file);
   Bool Read();
 
