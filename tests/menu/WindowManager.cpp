@@ -158,7 +158,9 @@ TEST_F(WindowManager, OpensWindowsBesideTheFrameBuffer) {
   ASSERT_TRUE(CallCommand(CommandId::FrameBuffer));
   QWidget* const frameBuffer = WaitFor("Frame buffer");
   ASSERT_TRUE(frameBuffer);
-  for (auto const& [command, title] : {std::pair(HostCommand::PictureViewer, "Picture Viewer"),
+  QRect const usual = frameBuffer->geometry();
+  for (auto const& [command, title] : {std::pair(CommandId::MaterialLibrary, "Nubrix Material Library"),
+                                       std::pair(HostCommand::PictureViewer, "Picture Viewer"),
                                        std::pair(CommandId::RenderPasses, "Nubrix Multi-Pass")}) {
     ASSERT_TRUE(CallCommand(command));
     QWidget* const opened = WaitFor(title);
@@ -167,6 +169,7 @@ TEST_F(WindowManager, OpensWindowsBesideTheFrameBuffer) {
     EXPECT_TRUE(host->PumpUntil(isBeside, Patience)) << title;
     EXPECT_TRUE(opened->screen()->geometry().contains(opened->frameGeometry())) << title;
     opened->close();
+    EXPECT_TRUE(host->PumpUntil([&] { return frameBuffer->geometry() == usual; }, Patience)) << title;
   }
 }
 

@@ -238,9 +238,39 @@ static std::optional<QPoint> FindFreePlace(QRect const& usual, QRect const& scre
   return best;
 }
 
+// What a window on top gave to another, until that closes: unless the user has moved it since, or others stand there.
+class LentRoom : public QObject {
+ public:
+  LentRoom(QWindow& lender, QRect const& former, QRect const& left, QWidget& window)
+      : QObject(&window), mLender(&lender), mFormer(former), mLeft(left) {
+    window.installEventFilter(this);
+  }
+  bool eventFilter(QObject* window, QEvent* event) override {
+    if (event->type() != QEvent::Hide || event->spontaneous()) return false;
+    deleteLater();
+    constexpr int Inexact = 8;
+    QWindow const* const closed = static_cast<QWidget*>(window)->windowHandle();
+    QWindow const* const main = gMainWindow ? gMainWindow->windowHandle() : nullptr;
+    auto const isFree = [&](QWindow const* other) {
+      return !other->isExposed() || other == closed || other == main || other == mLender ||
+             !other->frameGeometry().intersects(mFormer);
+    };
+    bool const isAsLeft = mLender && mLender->isVisible() &&
+                          (mLender->position() - mLeft.topLeft()).manhattanLength() <= Inexact &&
+                          std::abs(mLender->width() - mLeft.width()) <= Inexact;
+    if (isAsLeft && std::ranges::all_of(QGuiApplication::topLevelWindows(), isFree)) mLender->setGeometry(mFormer);
+    return false;
+  }
+
+ private:
+  QPointer<QWindow> mLender;
+  QRect const mFormer, mLeft;
+};
+
 // Both share the screen: one goes to the side where it is already, as narrow as it must be, the other has the rest.
 static void MakeRoom(QWindow& onTop, QWidget& window, QRect const& usual, QRect const& screen) {
-  if (onTop.windowStates() & (Qt::WindowMaximized | Qt::WindowFullScreen)) onTop.showNormal();
+  bool const isWhole = onTop.windowStates() & (Qt::WindowMaximized | Qt::WindowFullScreen);
+  if (isWhole) onTop.showNormal();
   QMargins const frame = onTop.frameMargins();
   int const ofFrame = usual.width() - window.width();
   int const least = onTop.minimumWidth() + frame.left() + frame.right(),
@@ -251,7 +281,9 @@ static void MakeRoom(QWindow& onTop, QWidget& window, QRect const& usual, QRect 
   bool const isLeft = onTop.frameGeometry().center().x() <= screen.center().x();
   part.moveLeft(isLeft ? screen.left() : screen.right() + 1 - part.width());
   rest.moveLeft(isLeft ? screen.right() + 1 - rest.width() : screen.left());
-  onTop.setGeometry(part.marginsRemoved(frame));
+  QRect const left = part.marginsRemoved(frame);
+  if (!isWhole) new LentRoom(onTop, onTop.geometry(), left, window);  // the window owns it
+  onTop.setGeometry(left);
   window.resize(rest.width() - ofFrame, window.height());
   window.move(rest.topLeft());
 }
