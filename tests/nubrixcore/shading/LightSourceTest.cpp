@@ -63,6 +63,9 @@ TEST_F(LightSourceTest, ShadowsKnowOpacityAndGlass) {
   addFloor();
   addSun();
   IInstance* cover = add(*core, makeQuad({0, 1, 0}, {0, 0, 0.5f}, {0.5f, 0, 0}), makeDiffuse({1, 1, 1}));
+  auto physical = makeEntity<PhysicalMtlHandle>();
+  physical->data.refractionAmount = physical->data.baseIor = MaterialMapSlot(1.f);
+  physical->data.refractionFlag = true;
   struct Case {
     char const* name;
     EntityHolder<IMaterialHandle> material;
@@ -73,6 +76,7 @@ TEST_F(LightSourceTest, ShadowsKnowOpacityAndGlass) {
       {"straight glass", makeNative([](auto& m) { m.refract = MaterialMapSlot(0.25f); }), 0.25f},
       {"traced glass, without caustics",
        makeNative([](auto& m) { m.refract = MaterialMapSlot(1.f), m.glassMode = GlassMode::Traced; }), 1},
+      {"traced physical glass, without caustics", physical, 1},
   };
   for (Case const& c : cases) {
     cover->dropMaterials();

@@ -7,13 +7,21 @@ namespace {
 class LightTransportTest : public CoreTest {
  protected:
   // A sphere that fills the picture, in an even white surrounding.
-  Rgb renderInFurnace(EntityHolder<IMaterialHandle> material, int passes = 64) {
+  // The same light from everywhere: that of the sky, or of six lamps.
+  Rgb renderInFurnace(EntityHolder<IMaterialHandle> material, int passes = 64, bool hasLamps = false) {
     auto target = createCore(16, 16);
     target->getSettings().set(Setting::PassLimit, passes);
     target->getSettings().set(Setting::Caustics, true);  // else no glass is traced
     target->getScene().getCameraData().createPerspective(Pos(0, 0, -4), Pos(0, 0, 0), Dir(0, 1, 0), 0.3f,
                                                          Handedness::Left);
-    target->getScene().setEnvironment(ColorOrMap(Rgb(1, 1, 1)), OpaqueHandle());
+    if (!hasLamps) target->getScene().setEnvironment(ColorOrMap(Rgb(1, 1, 1)), OpaqueHandle());
+    constexpr float FAR = 5;
+    Dir const x(FAR, 0, 0), y(0, FAR, 0), z(0, 0, FAR);
+    for (auto const& [side, a, b] : {std::array{x, y, z}, std::array{y, z, x}, std::array{z, x, y}}) {
+      if (!hasLamps) break;
+      add(*target, makeQuad(vectorCast<Pos>(side), vectorCast<Pos>(b), vectorCast<Pos>(a)), makeLight({1, 1, 1}));
+      add(*target, makeQuad(vectorCast<Pos>(-side), vectorCast<Pos>(a), vectorCast<Pos>(b)), makeLight({1, 1, 1}));
+    }
     add(*target, makeEntity<SphereObject>(), std::move(material));
     target->render();
     return getMean(read(*target));
@@ -187,6 +195,7 @@ TEST_F(LightTransportTest, NoMaterialReturnsMoreThanItGets) {
     Rgb mean = renderInFurnace(c.material);
     EXPECT_LE(std::max({mean.r, mean.g, mean.b}), 1.01f) << c.name;
     EXPECT_GE(mean.g, c.least) << c.name;
+    EXPECT_NEAR(renderInFurnace(c.material, 64, true).g, mean.g, 0.01f) << c.name << " among lamps";
   }
 }
 
