@@ -249,6 +249,22 @@ TEST_F(CoreTest, MaskLeavesTheRestOfThePicture) {
     }
   }
 
+  // It stays as it was shown: without noise, whatever filters the new samples.
+  constexpr int WINDOWED_SINC = 5;
+  fill(2, 1);
+  core->getScene().setMask({}, true);
+  for (auto const& [id, value] :
+       std::map<int, Property>{{Setting::PassLimit, 2}, {Setting::DenoiseMode, 1}, {Setting::DenoiseAmount, 1.f}})
+    core->getSettings().set(id, value);
+  core->render();
+  constexpr int AS_SHOWN = ReadFlag::Weighted | ReadFlag::Linear | ReadFlag::Denoised;
+  auto const shown = core->getFrameBuffer().getImage(-1, {{0, 0}, {48, 32}}, AS_SHOWN);
+  core->getSettings().set(Setting::DenoiseMode, 0);
+  core->getSettings().set(Setting::PixelFilter, WINDOWED_SINC);
+  fill(20, 3);
+  core->render();
+  for (int i = 0; i < 48; ++i) EXPECT_NEAR(read(*core)(i, ROW).b, shown(i, ROW).b, 1e-3f);
+
   // Nothing stays in a picture of another size, also while someone edits.
   core->getSettings().set(Setting::Interactive, true);
   core->render();

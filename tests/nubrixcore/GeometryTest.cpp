@@ -384,12 +384,13 @@ class ReliefTest : public PlacementTest {
 
 TEST_F(ReliefTest, FinerThanTheTrianglesIsBump) {
   auto const material = makeDisplaced(MaterialMapSlot(Rgb(), makeEntity<WaveMap>()));
-  // The second half of the picture shows a copy, turned and mirrored.
+  // The second half of the picture shows a copy from behind, turned and mirrored.
   IGeometryGroup* group = core->getScene().createGeometryGroup();
   group->addObject(makeQuad({}, {0, 0, 2}, {2, 0, 0}));
   AffineTm turned = makeOffset(2, 0, 0);
   turned.m[0][0] = turned.m[2][2] = 0;
-  turned.m[0][2] = turned.m[2][0] = 1;
+  turned.m[0][2] = 1;
+  turned.m[1][1] = turned.m[2][0] = -1;
   for (AffineTm const& place : {makeOffset(-2, 0, 0), turned})
     group->addInstance(place, NO_SOURCE)->addMaterial(material);
 
