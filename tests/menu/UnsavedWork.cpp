@@ -68,6 +68,16 @@ class UnsavedWork : public RunningHost {
     while (Rescue::KeepCopies(intervalMs)) host->Pump(1);
   }
 
+  // In the picture viewer, as if it had taken that long.
+  static void ShowPicture(Int32 seconds) {
+    constexpr Int32 Seconds = 1015;
+    AutoAlloc<BaseBitmap> picture;
+    picture->Init(4, 4);
+    picture->SetPixel(1, 1, 255, 0, 0);
+    picture->SetData(Seconds, GeData(seconds));
+    ShowBitmap(picture);
+  }
+
   // A picture of the document "Shot", saved by itself as the file name says.
   void RenderTo(std::string const& file, std::string const& more = "") {
     Write("shot.json", R"({"cinema": 1, "render": [{"active": true, "params": {"5008": 8, "5009": 8, "5033": 9001,
@@ -129,17 +139,9 @@ TEST_F(UnsavedWork, SaveKeepsTheNamesOfIdsAndTellsThatCommentsGo) {
 }
 
 TEST_F(UnsavedWork, TheDeskAsksForPicturesThatTookLongAndAreInNoFile) {
-  constexpr Int32 Seconds = 1015;
   ShowDesktop();
-  auto const show = [](Int32 seconds) {
-    AutoAlloc<BaseBitmap> picture;
-    picture->Init(4, 4);
-    picture->SetPixel(1, 1, 255, 0, 0);
-    picture->SetData(Seconds, GeData(seconds));
-    ShowBitmap(picture);
-  };
-  show(59);
-  show(61);
+  ShowPicture(59);
+  ShowPicture(61);
   CallCommand(HostCommand::Quit);
   EXPECT_TRUE(IsDesktopOpen()) << "nobody has answered";
   EXPECT_TRUE(WasAsked("was never saved"));
@@ -345,13 +347,15 @@ TEST_F(UnsavedWork, IsSavedBesideTheDocumentWhereThereIsNoOtherRoom) {
   CallCommand(Ocube);
   CallCommand(HostCommand::NewDocument);
   CallCommand(Ocube);
+  ShowPicture(61);
   testing::internal::CaptureStderr();
   setenv("TMPDIR", folder.c_str(), 1);
   EXPECT_FALSE(Rescue::SaveAll()) << "the next start cannot offer it";
   unsetenv("TMPDIR");
   std::string const said = testing::internal::GetCapturedStderr();
   EXPECT_NE(said.find("scene_1.json"), said.npos) << said;
-  EXPECT_NE(said.find("untitled.json is in " + (folder / "unsaved-").string()), said.npos) << said;
+  for (std::string const file : {"untitled.json", "picture.png", "picture.exr"})
+    EXPECT_NE(said.find(file + " is in " + (folder / "unsaved-").string()), said.npos) << said;
   EXPECT_NE(Read(folder / "scene_1.json").find("Cube"), std::string::npos);
 }
 

@@ -195,6 +195,18 @@ void Copies::ForgetAll() {
 
 // --- an end that was announced ---
 
+// Where there is no other room. Nobody else can read it there.
+Filename PlaceAmongTemporary(Filename const& name) {
+  std::error_code error;
+  std::string folder = fs::temp_directory_path(error) / "unsaved-XXXXXX";
+  return ::mkdtemp(folder.data()) ? Filename(folder.c_str()) + name : Filename();
+}
+
+void TellPlace(Filename const& name, Filename const& copy) {
+  std::fprintf(stderr, "What was not saved of %s is in %s\n", name.GetString().ToUtf8().c_str(),
+               copy.GetString().ToUtf8().c_str());
+}
+
 // Where there is no room among the backups: beside the document itself, else among the temporary files.
 Bool Copies::Save(BaseDocument& document) {
   Kept& kept = Find(document);
@@ -203,14 +215,10 @@ Bool Copies::Save(BaseDocument& document) {
                  name = folder.IsSet() ? document.GetDocumentName() : Filename("untitled.json");
   Filename copy = GetFreeName(folder + name);
   if (!folder.IsSet() || !WriteCopy(document, copy)) {
-    std::error_code error;
-    std::string own = fs::temp_directory_path(error) / "unsaved-XXXXXX";
-    if (!::mkdtemp(own.data())) return false;
-    copy = Filename(own.c_str()) + name;
+    copy = PlaceAmongTemporary(name);
     if (!WriteCopy(document, copy)) return false;
   }
-  std::fprintf(stderr, "What was not saved of %s is in %s\n", name.GetString().ToUtf8().c_str(),
-               copy.GetString().ToUtf8().c_str());
+  TellPlace(name, copy);
   Filename const former = std::exchange(kept.entry.copy, copy);
   FillNote();
   if (!mNote.Write()) return false;
@@ -227,8 +235,12 @@ void Copies::Save(BaseList2D& picture) {
   for (auto const& [format, suffix, flags] :
        {std::tuple(Png, "png", SAVEBIT(0)), std::tuple(OpenExr, "exr", SAVEBIT::MultiLayer | SAVEBIT::Alpha)}) {
     name.SetSuffix(suffix);
-    Filename const copy = GetFreeName(RescueNote::GetFolder() + name);
-    if (bitmap->Save(copy, format, nullptr, flags) != 1) continue;
+    Filename copy = GetFreeName(RescueNote::GetFolder() + name);
+    if (bitmap->Save(copy, format, nullptr, flags) != 1) {
+      copy = PlaceAmongTemporary(name);
+      if (!copy.IsSet() || bitmap->Save(copy, format, nullptr, flags) != 1) continue;
+      TellPlace(name, copy);
+    }
     mNote.pictures.push_back(copy);
     mNote.Write();  // there may be no time for more
   }
