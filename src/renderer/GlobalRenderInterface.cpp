@@ -26,6 +26,7 @@
 #include "renderer/utils/StartChecks.h"
 #include "renderer/utils/StoredRender.h"
 #include "renderer/utils/SynchronizedSettings.h"
+#include "utils/Converter.h"
 #include "utils/Logging.h"
 #include "utils/PictureViewer.h"
 #include "utils/RenderSettingsParameters.h"
@@ -246,6 +247,15 @@ bool isFree(StartFlags flags) {
           Interface::cancelRendering(Flags(Stop::Wait) | Stop::StopHostRender | Stop::Ask));
 }
 
+// Passes of two documents would be mixed into one picture.
+bool isPictureOfDocumentInFront() {
+  BaseDocument const* const shown = WxFrameBuffer::findDocument();
+  if (shown == GetActiveDocument()) return true;
+  reportError("The last picture is of \"" + Converter::convertString(shown->GetDocumentName().GetString()) +
+              "\". To render on, bring that document to the front.");
+  return false;
+}
+
 }
 
 bool Interface::registerPlugin() {
@@ -259,7 +269,9 @@ void Interface::unregisterPlugin() {
 }
 
 bool Interface::startRendering(Flags<StartFlag> flags) { return isFree(flags) && start(flags, false); }
-bool Interface::resumeLastRender(Flags<StartFlag> flags) { return hasWindows() && isFree(flags) && start(flags, true); }
+bool Interface::resumeLastRender(Flags<StartFlag> flags) {
+  return hasWindows() && isPictureOfDocumentInFront() && isFree(flags) && start(flags, true);
+}
 
 bool Interface::resumeRenderFromFile(Flags<StartFlag> flags, Io::Path const& file) {
   BaseDocument const* const document = GetActiveDocument();

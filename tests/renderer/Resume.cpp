@@ -72,6 +72,20 @@ TEST_F(Resume, AStoppedRenderGoesOnAsIfItHadNeverStopped) {
   EXPECT_FALSE(readShown() == resumed) << "begun anew";
 }
 
+TEST_F(Resume, TwoDocumentsAreNotMixedIntoOnePicture) {
+  openScene();
+  renderSomePasses();
+  int const passes = getPassCount();
+  BaseDocument* const first = document;
+  openScene();
+  EXPECT_FALSE(Interface::resumeLastRender(StartFlag::FrameBufferWindow));
+  EXPECT_EQ(getPassCount(), passes);
+  SetActiveDocument(first);
+  ASSERT_TRUE(Interface::resumeLastRender(StartFlag::FrameBufferWindow));
+  waitForEnd();
+  EXPECT_EQ(getPassCount(), PASS_COUNT);
+}
+
 TEST_F(Resume, TheFileOfAnotherProcessGoesOnToo) {
   constexpr char FILE_OF_CHILD[] = "NUBRIX_RESUMED_FILE";
   if (!std::getenv(FILE_OF_CHILD)) setenv(FILE_OF_CHILD, (folder / "render.exr").c_str(), true);
