@@ -198,6 +198,47 @@ TEST_F(CoreTest, DenoisingKeepsRelief) {
 }
 
 // Of a picture whose sides are no multiple of anything.
+// Black and white lines of a pixel's width, not quite in line with the pixels.
+class Print : public EntityClass<Print, IMap> {
+ public:
+  RgbAlpha evalColorImpl(IShadeContext const& context, MapCache*) const override {
+    auto const place = context.getWorldPosition();
+    auto const cell =
+        uint32_t(int(std::floor(10 * place.x + 500.3f)) * 31 + int(std::floor(10 * place.z + 500.6f)) * 17);
+    float const ink = (cell * 2654435761u) >> 31 ? 0.8f : 0.05f;
+    return {Rgb(ink, ink, ink), 1};
+  }
+  MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override { return {}; }
+  Dir evalBumpImpl(IShadeContext const&, MapCache*) const override { return {}; }
+  void prepareForRendering() const override {}
+};
+
+TEST_F(CoreTest, DenoisingKeepsFinePrint) {
+  auto const render = [&](int passes, int flags) {
+    auto const target = createCore(96, 64);
+    target->getScene().getCameraData().createPerspective(Pos(0, 10, 0), {}, Dir(0, 0, 1), 2 * std::atan(0.48f),
+                                                         Handedness::Left);
+    auto const paper = makeEntity<NativeMtlHandle>();
+    paper->data.diffuse = MaterialMapSlot(Rgb(), makeEntity<Print>());
+    add(*target, makeQuad({}, {0, 0, 5}, {5, 0, 0}), paper);
+    add(*target, makeQuad({8, 6, 0}, {0, 0, 1}, {-1, 1, 0}), makeLight({10, 10, 10}));
+    target->getSettings().set(Setting::PassLimit, passes);
+    target->getSettings().set(Setting::DenoiseMode, 1);
+    target->getSettings().set(Setting::DenoiseAmount, 1.f);
+    target->render();
+    return target->getFrameBuffer().getImage(-1, {{0, 0}, {96, 64}}, flags);
+  };
+  auto const clean = render(200, LINEAR), denoised = render(16, LINEAR | ReadFlag::Denoised);
+  double kept = 0, contrast = 0;
+  for (int y = 8; y < 56; ++y)
+    for (int x = 8; x < 88; ++x) {
+      float const step = clean(x, y).g - clean(x + 1, y).g;
+      kept += step * (denoised(x, y).g - denoised(x + 1, y).g);
+      contrast += step * step;
+    }
+  EXPECT_GT(kept, 0.8 * contrast);
+}
+
 TEST(DenoiseTest, ReachesEveryEdge) {
   constexpr int WIDTH = 45, HEIGHT = 31;
   FrameStore::Layout layout({WIDTH, HEIGHT});

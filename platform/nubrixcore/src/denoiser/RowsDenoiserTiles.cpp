@@ -136,7 +136,7 @@ void RowsDenoiser::addTile(int left, int top, int dx, int dy, int plane, Tile co
 // material. Each for itself: the albedo of round things is smoothed as well, whose normals are nowhere alike.
 void RowsDenoiser::smoothGuides(int left, int top) {
   constexpr float SMALLEST = 1e-5f;
-  for (auto const& [guide, smooth] : {std::pair{Guide{ALBEDO, ALBEDO_NOISE, 2, SMALLEST}, int(SMOOTH_ALBEDO)},
+  for (auto const& [guide, smooth] : {std::pair{Guide{ALBEDO, ALBEDO_NOISE, 0.5f, SMALLEST}, int(SMOOTH_ALBEDO)},
                                       {Guide{NORMAL, NORMAL_NOISE, 0.5f, SMALLEST}, int(SMOOTH_NORMAL)}}) {
     Tile weights, total = {}, sums[3] = {};
     for (int dy = -GUIDE_REACH; dy <= GUIDE_REACH; ++dy)
