@@ -349,6 +349,8 @@ void PutTextured(BaseDocument& document, int count, Int32 shaderType, Filename c
     if (shaderType != NoShader) {
       BaseShader* const shader = BaseShader::Alloc(shaderType);
       shader->GetDataInstance()->SetFilename(shaderType == Bitmap ? 11520 : 1000, image);
+      constexpr Int32 UNOCCLUDED = 11020;  // as light as the plain colour, too
+      if (shaderType == Occlusion) shader->GetDataInstance()->SetVector(UNOCCLUDED, {0.5, 0.5, 0.5});
       material->InsertShader(shader);
       material->GetDataInstance()->SetLink(DIFFUSE_TEXTURE, shader);
     }
