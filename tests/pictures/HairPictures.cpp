@@ -116,11 +116,9 @@ TEST_F(HairPictures, KeepTheirColourBelowTheHighlightOfANewMaterial) {
 TEST_F(HairPictures, AreBentByEveryTexture) {
   auto const renderFur = [&](std::string const& bump) {
     return render(R"({"id": "fur", "type": 1017730, "params": {"3009": 6.0, "3010": 6.0}},
-                     {"id": "skin", "type": 1039479, "params": {"22061": [0.8, 0.8, 0.8]}, "set": {)" +
-                      (bump.empty() ? "}}"
-                                    : R"("22007": true, "22071": 3.0, "22072": {"link": "bump"}},
-                      "shaders": [{"id": "bump", )" +
-                                          bump + "}]}"),
+                     {"id": "skin", "type": 1039479, "params": {"22061": [0.8, 0.8, 0.8]}, "set": {
+                      "22007": true, "22071": 3.0, "22072": {"link": "bump"}}, "shaders": [{"id": "bump", )" +
+                      bump + "}]}",
                   R"({"id": "camera", "type": 5103, "pos": [0, 0, -200]}, {"type": 5102, "pos": [200, 100, -300]},
                      {"id": "plane", "type": 5168, "params": {"1230": 100, "1231": 100, "1300": 5}},
                      {"type": 1017305, "params": {"990001": 200, "990003": 20.0, "990004": {"link": "plane"}},
@@ -128,7 +126,7 @@ TEST_F(HairPictures, AreBentByEveryTexture) {
                                {"type": 5616, "material": "skin", "params": {"1004": 6}}]})",
                   8);
   };
-  Picture const smooth = renderFur("");
+  Picture const smooth = renderFur(R"("type": 5832)");
   for (char const* const bump : {R"("type": 5800, "params": {"1002": 40, "1003": 40})",
                                  R"("type": 5833, "params": {"1000": {"file": ")" FIXTURES R"(/fields.png"}})"}) {
     Picture const bent = renderFur(bump);
