@@ -12,8 +12,8 @@ if(NOT CMAKE_BUILD_TYPE)
 endif()
 set(CMAKE_CXX_FLAGS_DEBUG "-Og -g1")
 set(CMAKE_CXX_FLAGS_RELEASE "-O2 -g1")
-# For the tests, which render most of the time: as fast as a release, with Qt's own checks.
-set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "-O2 -g1 -DQT_FORCE_ASSERTS")
+# For the tests, which render most of the time: as fast as a release. Qt's own checks come with nubrix_qt_checks.
+set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "-O2 -g1")
 
 add_compile_options(-Wall)
 add_compile_definitions(QT_NO_KEYWORDS)

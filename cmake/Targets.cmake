@@ -41,3 +41,24 @@ function(nubrix_precompiled name)
     <algorithm> <array> <atomic> <cmath> <cstdio> <cstdlib> <cstring> <functional> <limits> <memory> <mutex> <optional>
     <shared_mutex> <span> <string> <string_view> <thread> <typeindex> <unordered_map> <utility> <variant> <vector>)
 endfunction()
+
+# nubrix_qt_checks(FOLDER…): Qt's own checks for the sources that see Qt, themselves or through our headers. All others
+# compile as for a release, so that ccache has them when either was built before.
+function(nubrix_qt_checks)
+  set(includes "<Q")
+  set(former "")
+  while(TRUE)
+    execute_process(COMMAND grep -rlE --include=*.h --include=*.cpp "^#include (${includes})" ${ARGN}
+                    WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} OUTPUT_VARIABLE found OUTPUT_STRIP_TRAILING_WHITESPACE)
+    if(found STREQUAL former)
+      break()
+    endif()
+    set(former "${found}")
+    string(REGEX MATCHALL "[^/\n]+\\.h" headers "${found}")
+    list(JOIN headers "|" headers)
+    set(includes "<Q|\"(.*/)?(${headers})\"")
+  endwhile()
+  string(REGEX MATCHALL "[^\n]+\\.cpp" sources "${found}")
+  list(TRANSFORM sources PREPEND ${CMAKE_SOURCE_DIR}/)
+  set_property(SOURCE ${sources} DIRECTORY ${ARGN} APPEND PROPERTY COMPILE_DEFINITIONS QT_FORCE_ASSERTS)
+endfunction()
