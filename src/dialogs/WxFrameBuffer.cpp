@@ -75,8 +75,7 @@ void undo(bool isRedo) {
   if (isDone && document == GetActiveDocument() && followsDocument) return;
   Kestal::String text(isRedo ? StringView(L"redo") : StringView(L"undo"));
   if (isDone)
-    text = (isRedo ? Kestal::String("Redone in \"") : Kestal::String("Undone in \"")) +
-           Converter::convertString(document->GetDocumentName().GetString()) + "\"";
+    text = (isRedo ? Kestal::String("Redone in ") : Kestal::String("Undone in ")) + WxFrameBuffer::describe(*document);
   else
     text = "There is nothing to " + text;
   WxFrameBuffer::getInstance()->updateStatus(text, WxFrameBuffer::StatusBarUpdateType::Normal);
@@ -167,12 +166,15 @@ BaseDocument* WxFrameBuffer::findDocument() {
   return shown ? shown : GetActiveDocument();
 }
 
+Kestal::String WxFrameBuffer::describe(BaseDocument const& document) {
+  ::String const name = document.GetDocumentName().GetString();
+  return name.IsEmpty() ? Kestal::String("an unsaved document") : "\"" + Converter::convertString(name) + "\"";
+}
+
 BaseDocument* WxFrameBuffer::findDocumentInFront() {
   BaseDocument* const document = findDocument();
   if (!document || document == GetActiveDocument()) return document;
-  updateStatus("This picture is of \"" + Converter::convertString(document->GetDocumentName().GetString()) +
-                   "\", which is not in front",
-               StatusBarUpdateType::Normal);
+  updateStatus("This picture is of " + describe(*document) + ", which is not in front", StatusBarUpdateType::Normal);
   return nullptr;
 }
 

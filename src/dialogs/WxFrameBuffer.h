@@ -24,6 +24,7 @@ class WxFrameBuffer : public Kestal::Noncopyable,
   WxFrameBuffer();
   // The document that the picture is of, which need not be in front; once it is closed, the one in front. Main thread.
   static BaseDocument* findDocument();
+  static Kestal::String describe(BaseDocument const&);  // by its name, for a sentence
   // The same for what the user does with its objects. Null: another document is in front, and the user was told.
   BaseDocument* findDocumentInFront();
   bool open();  // false: there is no window

@@ -26,7 +26,6 @@
 #include "renderer/utils/StartChecks.h"
 #include "renderer/utils/StoredRender.h"
 #include "renderer/utils/SynchronizedSettings.h"
-#include "utils/Converter.h"
 #include "utils/Logging.h"
 #include "utils/PictureViewer.h"
 #include "utils/RenderSettingsParameters.h"
@@ -251,8 +250,7 @@ bool isFree(StartFlags flags) {
 bool isPictureOfDocumentInFront() {
   BaseDocument const* const shown = WxFrameBuffer::findDocument();
   if (shown == GetActiveDocument()) return true;
-  reportError("The last picture is of \"" + Converter::convertString(shown->GetDocumentName().GetString()) +
-              "\". To render on, bring that document to the front.");
+  reportError("The last picture is of " + WxFrameBuffer::describe(*shown) + ". To render on, bring that to the front.");
   return false;
 }
 
