@@ -250,10 +250,8 @@ BsdfValue Bsdf::evaluate(Dir const& incoming, bool isFar, Lobe const* drawnFrom)
   return result;
 }
 
-Outlook Bsdf::getOutlook() const {
-  Outlook result;
-  if (mIsOpaque) result.up = mHorizon;
-  if (!mIsShiny) return result;
+Outlook Bsdf::getShinyOutlook() const {
+  Outlook result{mIsOpaque ? mHorizon : Dir()};
   Lobe const* strongest = nullptr;
   for (int i = 0; i < mCount; ++i) {
     Lobe const& lobe = mLobes[i];

@@ -99,7 +99,7 @@ class Bsdf {
 
   BsdfValue evaluate(Dir const& incoming) const;
   BsdfComponents evaluateWide(Dir const& incoming) const;  // what IShadeContext::forwardBsdfCos answers
-  Outlook getOutlook() const;
+  Outlook getOutlook() const { return mIsShiny ? getShinyOutlook() : Outlook{mIsOpaque ? mHorizon : Dir()}; }
   BsdfSample sample(float choice, Vector2 const& random) const;
 
   // Few samples go where a coat mirrors the room, but there they may meet a lamp, and highlights would be noise. So
@@ -123,6 +123,7 @@ class Bsdf {
   Lobe const& getLobe(int i) const { return mLobes[i]; }
 
  private:
+  Outlook getShinyOutlook() const;
   int choose(float& choice) const;  // a lobe; what is left of the number is good for another choice
   // Black when the lobe that a direction was drawn from does not send light there: behind the surface, for example.
   BsdfValue evaluate(Dir const& incoming, bool isFar, Lobe const* drawnFrom) const;

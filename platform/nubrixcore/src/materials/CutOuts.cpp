@@ -32,15 +32,13 @@ bool CutOutShadow::stopsAt(Hit const& hit) {
 }
 
 // A surface is met once, even on the edge between two polygons; where things touch, both are there.
-std::vector<Hit> const& CutOutShadow::getTransparent() {
-  if (mTransparent.size() < 2) return mTransparent;
+void CutOutShadow::sortTransparent() {
   std::ranges::sort(mTransparent, {}, &Hit::distance);
   auto const isSame = [](Hit const& a, Hit const& b) {
     return a.instance == b.instance && a.backside == b.backside && b.distance - a.distance < b.epsilon;
   };
   auto const rest = std::ranges::unique(mTransparent, isSame);
   mTransparent.erase(rest.begin(), rest.end());
-  return mTransparent;
 }
 
 bool CutOutHoles::stopsAt(Hit const& hit) {

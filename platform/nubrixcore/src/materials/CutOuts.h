@@ -34,9 +34,14 @@ class CutOutShadow final : public CutOutVisitor {
   using CutOutVisitor::CutOutVisitor;
   bool stopsAt(Hit const&) override;
   float getTransmission() const { return mTransmission; }
-  std::vector<Hit> const& getTransparent();  // after the search; from the ray's start on
+  // After the search; from the ray's start on.
+  std::vector<Hit> const& getTransparent() {
+    if (mTransparent.size() > 1) sortTransparent();
+    return mTransparent;
+  }
 
  private:
+  void sortTransparent();
   std::vector<Hit> mTransparent;
   int mCount = 0;
   float mTransmission = 1;

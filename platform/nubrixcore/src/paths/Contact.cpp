@@ -23,7 +23,7 @@ class Neighbours final : public CutOutVisitor {
 }
 
 bool Contact::meet(Geometry const& geometry, Ray const& ray, Hit& hit, CutOutVisitor const& visitor) {
-  if (mTouches) return false;  // this is the other one already
+  if (mPair) return false;  // this is the other one already
   Neighbours neighbours(visitor, hit);
   Hit other;
   bool const isHidden = geometry.findTouching(hit, other, neighbours);
@@ -39,19 +39,15 @@ bool Contact::meet(Geometry const& geometry, Ray const& ray, Hit& hit, CutOutVis
   other.backside = dot(ray.direction, other.geometryNormal) > 0;
   bool const isOtherFirst = isHidden || hit.backside;
   if (isOtherFirst) std::swap(hit, other);
-  mTouches = !isHidden;
-  if (mTouches) {
-    mHere = hit;
-    mOther = other;
-  }
+  if (!isHidden) mPair = Pair{hit, other};
   return isOtherFirst;
 }
 
 void Contact::cross(Ray const& ray, Hit& hit) {
-  std::swap(mHere, mOther);
-  mHere.distance = ray.minDistance;
-  mHere.backside = true;
-  hit = mHere;
+  std::swap(mPair->here, mPair->other);
+  hit = mPair->here;
+  hit.distance = ray.minDistance;
+  hit.backside = true;
 }
 
 }

@@ -13,17 +13,22 @@ class Contact {
   bool meet(Geometry const&, Ray const&, Hit&, CutOutVisitor const&);
   // Whether a ray that leaves this surface meets the other one at once: inside of either thing, that lies before it.
   bool lead(Ray const& ray, Hit& hit) {
-    if (!mTouches) return false;
-    mTouches = dot(ray.direction, mHere.geometryNormal) < 0;
-    if (mTouches) cross(ray, hit);
-    return mTouches;
+    if (!mPair) return false;
+    if (dot(ray.direction, mPair->here.geometryNormal) < 0) {
+      cross(ray, hit);
+      return true;
+    }
+    leave();
+    return false;
   }
-  void leave() { mTouches = false; }  // the ray starts elsewhere
+  void leave() { mPair = {}; }  // the ray starts elsewhere
 
  private:
   void cross(Ray const&, Hit&);
-  bool mTouches = false;  // two clear things do
-  Hit mHere, mOther;
+  struct Pair {
+    Hit here, other;
+  };
+  Optional<Pair> mPair;  // of clear things that touch here
 };
 
 }
