@@ -219,6 +219,13 @@ LightSample Lights::sample(Pos const& point, OpaqueHandle const& receiver, Camer
   Emitter const& emitter = s.near.choose(point, outlook, part, probability);
   if (emitter.emission->hasExclusions && !emitter.emission->excluded.accepts(receiver.pointer)) return result;
   result.factor = s.near.favour(emitter, point, outlook, random);
+  if (!emitter.isSeenByAll && outlook.shine > 0) {
+    // Of a lamp that mirrors hide, shiny surfaces show what is left to samples. How well these find it is no reason to
+    // show more.
+    float const even = nearShare * s.near.getProbability(emitter, point, {.up = outlook.up});
+    result.factor *= probability / even;
+    probability = even;
+  }
   Hit hit;
   float density;
   if (!s.near.place(emitter, point, time, part, random, hit, density)) return result;
@@ -249,7 +256,9 @@ bool Lights::getEmitter(Pos const& origin, Outlook const& outlook, OpaqueHandle 
   if (emitter->emission->isShadowless) return false;
   light.isGlanced = emitter->isSeenByAll;
   if (emitter->isSeenByAll) light.mostEven = mEvenRadiance;
-  float const probability = s.getNearShare(origin, outlook.up) * s.near.getProbability(*emitter, origin, outlook);
+  float const probability =
+      s.getNearShare(origin, outlook.up) *
+      s.near.getProbability(*emitter, origin, emitter->isSeenByAll ? outlook : Outlook{.up = outlook.up});
   if (emitter->radius > 0) {
     Pos way = emitter->center - origin;
     float sine2 = emitter->radius * emitter->radius / dot(way, way);
