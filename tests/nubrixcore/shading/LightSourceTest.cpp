@@ -472,6 +472,26 @@ TEST_F(LightSourceTest, LampsInCoatsStayAsBright) {
   for (Case const& c : cases) EXPECT_NEAR(render(c.first) / render(c.second), 1, 0.01) << c.name;
 }
 
+// A polished floor hardly shows a lamp that mirrors hide, although it looks for those that it mirrors among others.
+TEST_F(LightSourceTest, PolishedFloorsHideWhatMirrorsHide) {
+  auto const render = [&](bool isHidden) {
+    auto target = createCore();
+    add(*target, makeQuad({}, {0, 0, 5}, {5, 0, 0}), makeNative([](auto& m) {
+      m.reflect = m.fresnelIor = MaterialMapSlot(30.f), m.reflectGlossiness = MaterialMapSlot(0.9f);
+    }));
+    auto lamp = makeEntity<RaySwitcherMtlHandle>();
+    lamp->data.normalMaterial = makeLight({10, 10, 10});
+    lamp->data.reflectedVisible = !isHidden;
+    add(*target, makeQuad({0, 4, 5}, {3, 0, 0}, {0, -2, 2}), lamp);
+    for (float x = -8; x <= 8; x += 2)
+      add(*target, makeQuad({x, 5, -8}, {0.5f, 0, 0}, {0, 0, 0.5f}), makeLight({500, 500, 500}));
+    target->getSettings().set(Setting::PassLimit, 64);
+    target->render();
+    return getMean(read(*target)).g;
+  };
+  EXPECT_LT(render(true), 0.035f * render(false));
+}
+
 // Wherever the lamp, its wall and the viewer stand: shadow rays start a little above the wall and end before the lamp.
 TEST_F(LightSourceTest, CloseLampsLightWhatIsNear) {
   struct Case {
