@@ -38,7 +38,7 @@ TEST_F(SamplingTest, EvenSamplesLeaveLittleNoise) {
     EXPECT_LT(getNoise(view, 1), share * getNoise(view, 0)) << int(view);
 }
 
-// A weak lamp hangs close above a wet floor, which mirrors a strong one far behind.
+// Weak lamps hang close above a wet floor, which mirrors a strong one far behind.
 TEST_F(SamplingTest, ShinySurfacesAskForTheLampsThatTheyMirror) {
   BitmapImpl<Rgb, false> images[2];
   for (int seed : {0, 1}) {
@@ -48,7 +48,8 @@ TEST_F(SamplingTest, ShinySurfacesAskForTheLampsThatTheyMirror) {
     wet->data.reflect = MaterialMapSlot(Rgb(1, 1, 1));
     wet->data.reflectGlossiness = MaterialMapSlot(0.8f);
     add(*target, makeQuad({}, {0, 0, 20}, {20, 0, 0}), wet);
-    add(*target, makeQuad({0, 2, 0}, {0.2f, 0, 0}, {0, 0, 0.2f}), makeLight({30, 30, 30}));
+    for (float x = -12; x <= 12; x += 2)
+      add(*target, makeQuad({x, 2, 0}, {0.2f, 0, 0}, {0, 0, 0.2f}), makeLight({30, 30, 30}));
     add(*target, makeQuad({0, 8, 40}, {0, 1, 0}, {1, 0, 0}), makeLight({30, 30, 30}));
     target->getScene().getCameraData().createPerspective(Pos(0, 2, -8), Pos(0, 0, 2), Dir(0, 1, 0), 0.3f,
                                                          Handedness::Left);
@@ -63,7 +64,7 @@ TEST_F(SamplingTest, ShinySurfacesAskForTheLampsThatTheyMirror) {
     noise += (a - b) * (a - b) / 2;
     light += a * b;
   }
-  EXPECT_LT(noise, 0.0005f * light);
+  EXPECT_LT(noise, 0.004f * light);
 }
 
 // What one pixel lacks, its neighbours have: the noise of 4 x 4 pixels together is far less than that of so many single
