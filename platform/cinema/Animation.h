@@ -20,3 +20,5 @@ std::vector<AnimationCurve> const& GetAnimation(BaseList2D const&);  // valid un
 void SetAnimation(BaseList2D&, std::vector<AnimationCurve>);         // in place of all that it had
 // Makes a key of what the user has edited, where that is animated; otherwise its curves would take it back at once.
 void KeepAsKeys(BaseList2D&, Int32 parameter, BaseTime const& now);
+// An object that has got another parent stays where it stood in the world, at all times if its position is animated.
+void KeepPlace(BaseObject&, BaseObject const* formerParent);

@@ -3,6 +3,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "cinema/Animation.h"
 #include "cinema/AtomArray.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseMaterial.h"
@@ -148,7 +149,8 @@ void CopyNodes(BaseDocument* document, AtomArray const& nodes) {
     BaseList2D* const copy = node->GetClone(COPYFLAGS::None, &links);
     if (!copy) continue;
     // It keeps its place in the world without the groups around it.
-    if (auto* const object = dynamic_cast<BaseObject*>(copy)) object->SetMl(static_cast<BaseObject*>(node)->GetMg());
+    if (auto* const object = dynamic_cast<BaseObject*>(copy))
+      KeepPlace(*object, static_cast<BaseObject*>(node)->GetUp());
     clipboard.nodes.InsertLast(copy);
   }
   links.Translate(true);

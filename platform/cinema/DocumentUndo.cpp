@@ -5,6 +5,7 @@
 #include "cinema/MainLoop.h"
 #include "cinema/MessageData.h"
 #include "cinema/NodeTypes.h"
+#include "cinema/src/AssetNames.h"
 #include "cinema/src/DocumentEvents.h"
 #include "cinema/src/UndoHistory.h"
 #include "cinema/src/render/ViewRender.h"
@@ -59,6 +60,7 @@ Bool UndoHistory::Record(Int32 type, BaseList2D& node) {
   if (known != mOwnStates.end() && mDone.back()[known->second].nodes.front().GetNode() == &node) return true;
   Step step = MakeStep(type, node);
   if (step.nodes.empty()) return false;
+  step.folder = mDocument.GetDocumentPath();
 
   mUndone.clear();
   if (!mGroupOpen) mDone.emplace_back();
@@ -91,7 +93,8 @@ UndoHistory::Step UndoHistory::MakeStep(Int32 type, BaseList2D& node) {
     case UNDOTYPE::HIERARCHY_PSR:
       step.place = FindPlace(node);
       if (auto const* const object = dynamic_cast<BaseObject const*>(&node))
-        step.pose = {object->GetRelPos(), object->GetRelRot(), object->GetRelScale(), object->GetMl()};
+        step.pose = {object->GetRelPos(), object->GetRelRot(), object->GetRelScale(), object->GetMl(),
+                     GetAnimation(*object)};
       break;
     case UNDOTYPE::NEWOBJ:
     case UNDOTYPE::Bits:
@@ -148,6 +151,7 @@ void UndoHistory::Restore(BaseObject& object, Pose const& pose) {
   object.SetRelRot(pose.rotation);
   object.SetRelScale(pose.scale);
   object.SetMl(pose.local);  // the same, but for what is sheared
+  if (!pose.curves.empty()) SetAnimation(object, pose.curves);
 }
 
 // Undoes one step and returns the step that undoes this.
@@ -229,8 +233,15 @@ Bool UndoHistory::Exchange(std::deque<Group>& from, std::deque<Group>& to) {
   Group group = std::move(from.back());
   from.pop_back();
   Group opposite;
-  for (auto step = group.rbegin(); step != group.rend(); ++step)
-    if (Step back = Restore(*step); !back.nodes.empty()) opposite.push_back(std::move(back));
+  Filename const folder = mDocument.GetDocumentPath();
+  for (auto step = group.rbegin(); step != group.rend(); ++step) {
+    // The document may have been saved elsewhere since.
+    if (step->copy) AssetNames::Adopt(mDocument, {step->copy.get()}, step->folder);
+    if (Step back = Restore(*step); !back.nodes.empty()) {
+      back.folder = folder;
+      opposite.push_back(std::move(back));
+    }
+  }
   to.push_back(std::move(opposite));
   return true;
 }

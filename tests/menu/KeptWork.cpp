@@ -15,6 +15,7 @@
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
 #include "cinema/src/HostCommands.h"
+#include "cinema/src/gui/Drag.h"
 #include "menu/RunningDesk.h"
 
 namespace {
@@ -144,6 +145,77 @@ TEST_F(KeptWork, CopiesStandWhereTheirOriginalsStand) {
   ASSERT_EQ(document.GetFirstObject()->GetNext(), group);
   EXPECT_TRUE(document.GetFirstObject()->GetDown());
   EXPECT_FALSE(group->GetNext());
+}
+
+TEST_F(KeptWork, AnimatedObjectsKeepTheirWayAmongOtherParents) {
+  constexpr Int32 Position = 903, Nodes = 201;
+  BaseDocument& document = *GetActiveDocument();
+  Run(Onull);
+  BaseObject* const group = document.GetActiveObject();
+  group->SetRelPos({100, 0, 0});
+  group->SetRelScale({2, 2, 2});
+  Run(Ocube);
+  BaseObject* const cube = document.GetActiveObject();
+  BaseTime const times[] = {BaseTime(0), BaseTime(1)};
+  for (BaseTime const& time : times) cube->SetKey(DescID(Position), time, Vector(10, 50 * time.Get(), 0));
+  auto const expectWay = [&](BaseObject const& object, char const* when) {
+    for (BaseTime const& time : times) {
+      document.SetTime(time);
+      EventAdd();
+      host->Pump();
+      EXPECT_LT((object.GetMg().offset - Vector(10, 50 * time.Get(), 0)).GetLength(), 1e-6) << when << time.Get();
+    }
+  };
+  AtomArray dragged;
+  dragged.Append(cube);
+  ASSERT_TRUE(DeskHand::ClickRow(*list, "Null"));
+  QPoint const row = list->visualItemRect(list->currentItem()).center();
+  ASSERT_TRUE(dynamic_cast<DropTarget&>(*list).Take({Nodes, &dragged}, row.x(), row.y()));
+  ASSERT_EQ(cube->GetUp(), group);
+  expectWay(*cube, "in a group");
+  Run(HostCommand::Copy);
+  Run(HostCommand::Paste);
+  ASSERT_EQ(document.GetFirstObject()->GetType(), Ocube);
+  expectWay(*document.GetFirstObject(), "its copy");
+  Run(HostCommand::Undo);
+  Run(HostCommand::Undo);
+  ASSERT_FALSE(cube->GetUp());
+  expectWay(*cube, "undone");
+}
+
+TEST_F(KeptWork, UndoneEditsFindTheirPicturesAlsoAfterTheDocumentWasSavedElsewhere) {
+  constexpr Int32 Bitmap = 5833, File = 1000, Materials = 3;
+  for (char const* const place : {"first/tex", "later/second"}) std::filesystem::create_directories(folder / place);
+  std::ofstream(folder / "first/tex/wood.png") << "wood";
+  BaseDocument& document = *GetActiveDocument();
+  auto const save = [&](char const* file) {
+    HostScript::Get().Answer(Ask::File, Filename((folder / file).c_str()));
+    Run(HostCommand::SaveDocumentAs);
+  };
+  save("first/scene.json");
+  BaseMaterial* const material = BaseMaterial::Alloc(NodeType::StandardMaterial);
+  document.InsertMaterial(material);
+  material->InsertShader(BaseShader::Alloc(Bitmap));
+  auto const getName = [&] {
+    BaseMaterial const* const shown = document.GetFirstMaterial();
+    return shown ? shown->GetFirstShader()->GetData().GetFilename(File).GetString() : String("deleted");
+  };
+  for (char const* const name : {"wood.png", "gone.png"})
+    document.UserSetParameter(material->GetFirstShader(), DescID(File), Filename(name));
+  document.SetActiveMaterial(material);
+  ActiveObjectManager_SetMode(Materials, false);
+  Run(HostCommand::Undo);
+  ASSERT_EQ(getName(), "wood.png");
+  Run(HostCommand::Delete);
+  ASSERT_EQ(getName(), "deleted");
+  save("later/second/scene.json");
+  Run(HostCommand::Undo);
+  EXPECT_EQ(getName(), "../../first/tex/wood.png");
+  Run(HostCommand::Undo);
+  EXPECT_EQ(getName(), "");
+  save("later/scene.json");
+  Run(HostCommand::Redo);
+  EXPECT_EQ(getName(), "../first/tex/wood.png");
 }
 
 TEST_F(KeptWork, PastedMaterialsFindTheirPictures) {

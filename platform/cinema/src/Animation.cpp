@@ -1,7 +1,10 @@
 // Curves of nodes: keys over time for one parameter each.
+#include "cinema/Animation.h"
+
 #include <algorithm>
 #include <cmath>
 
+#include "cinema/BaseObject.h"
 #include "cinema/Curves.h"
 #include "cinema/src/NodeCore.h"
 #include "cinema/src/NodeExtras.h"
@@ -89,4 +92,18 @@ void KeepAsKeys(BaseList2D& node, Int32 parameter, BaseTime const& now) {
     if (curve.id[0].id == parameter && !curve.keys.empty() && node.GetParameter(curve.id, value))
       node.SetKey(curve.id, now, value);
   }
+}
+void KeepPlace(BaseObject& object, BaseObject const* formerParent) {
+  constexpr Int32 Position = 903;
+  BaseObject const* const parent = object.GetUp();
+  if (parent == formerParent) return;
+  Matrix const change = ~(parent ? parent->GetMg() : Matrix()) * (formerParent ? formerParent->GetMg() : Matrix());
+  object.SetMl(change * object.GetMl());
+  std::vector<AnimationCurve> curves = GetAnimation(object);
+  if (curves.empty()) return;
+  for (AnimationCurve& curve : curves)
+    for (AnimationKey& key : curve.keys)
+      if (curve.id[0].id == Position && key.value.GetType() == DataType::Vector)
+        key.value = change * key.value.GetVector();
+  SetAnimation(object, std::move(curves));
 }

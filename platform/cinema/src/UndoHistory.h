@@ -4,7 +4,9 @@
 #include <map>
 #include <vector>
 
+#include "cinema/Animation.h"
 #include "cinema/BaseDocument.h"
+#include "cinema/Filename.h"
 #include "cinema/src/NodeCore.h"
 
 // The undo steps of one document. A step holds a private copy of what it restores, so the caller may free the node;
@@ -34,6 +36,7 @@ class UndoHistory {
   struct Pose {  // of an object below its parent
     Vector position, rotation, scale;
     Matrix local;
+    std::vector<AnimationCurve> curves;
   };
   struct Step {
     Int32 type = 0;
@@ -42,6 +45,7 @@ class UndoHistory {
     Place place;
     Pose pose;
     Int32 bits = 0;
+    Filename folder;  // of the document, from where the copy names its files
   };
   using Group = std::vector<Step>;
 

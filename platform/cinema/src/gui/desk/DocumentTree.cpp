@@ -9,6 +9,7 @@
 #include <set>
 #include <vector>
 
+#include "cinema/Animation.h"
 #include "cinema/AtomArray.h"
 #include "cinema/AttributePanel.h"
 #include "cinema/BaseDocument.h"
@@ -309,10 +310,10 @@ class Tree : public WithDraggedRows<QTreeWidget>, public DropTarget {
     document->StartUndo();
     BaseObject* former = nullptr;
     for (BaseObject* const object : moved) {
-      Matrix const place = object->GetMg();
+      BaseObject const* const formerParent = object->GetUp();
       document->AddUndo(UNDOTYPE::HIERARCHY_PSR, object);
       document->InsertObject(object, target, former);
-      object->SetMg(place);
+      KeepPlace(*object, formerParent);
       document->SetSelection(object, former ? 1 : 0);
       former = object;
     }
