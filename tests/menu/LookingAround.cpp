@@ -165,7 +165,7 @@ TEST_F(LookingAround, FramesAllThatIsSelectedThroughAnyCamera) {
   BaseObject* const made = GetActiveDocument()->GetActiveObject();
   made->SetRelPos({0, 0, 0});
   view->UseCamera(made);
-  GetActiveDocument()->SetSelection(group, 0);
+  for (BaseObject* const cube : cubes) GetActiveDocument()->SetSelection(cube, cube != cubes[0]);
   ASSERT_TRUE(CallCommand(HostCommand::FrameSelected));
   expectBothSeen("a camera of the document");
   CallCommand(HostCommand::Undo);

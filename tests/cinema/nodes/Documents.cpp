@@ -168,6 +168,20 @@ TEST(Documents, EveryFormatKeepsTheContent) {
   }
 }
 
+TEST(Documents, RenderSettingsHaveTheFrameRateOfTheDocumentUntilTheUserChoosesOne) {
+  constexpr Int32 frameRate = 5020;
+  Document document = Parse(smallScene);
+  for (Float const expected : {25, 30}) {
+    if (expected == 30) document->UserSetParameter(document->GetActiveRenderData(), DescID(frameRate), expected);
+    Filename const file("mfs://rate");
+    ASSERT_TRUE(SaveDocument(document.get(), file, 0, DocumentFormat::Json));
+    Document const copy(LoadDocument(file, {}, nullptr, nullptr));
+    GeData shown;
+    ASSERT_TRUE(copy && copy->GetActiveRenderData()->GetParameter(DescID(frameRate), shown));
+    EXPECT_EQ(shown.GetFloat(), expected);
+  }
+}
+
 // The focal length and the angle of view follow each other, which must not round them.
 TEST(Documents, TheReadableFormKeepsNumbersToTheLastDigit) {
   constexpr Int32 focalLength = 500, filmWidth = 1006, angle = 1008;

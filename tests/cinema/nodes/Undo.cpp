@@ -118,13 +118,14 @@ TEST_F(UndoTest, ANewObjectGoesWhereverItIs) {
 }
 
 TEST_F(UndoTest, PlaceAndBits) {
-  Vector const position(1, 2, 3), turns(0, 7, 0), scale(1, -2, 1), moved(40, 0, 0);
+  Vector const position(1, 2, 3), turns(0, 7, 0), scale(1, -2, 1);
+  Matrix const moved({40, 0, 0}, {1, 0, 0}, {0.5, 1, 0}, {0, 0, 1});  // sheared, as in a stretched group
   child->SetRelPos(position);
   child->SetRelRot(turns);
   child->SetRelScale(scale);
   Edit(UNDOTYPE::HIERARCHY_PSR, child, [&] {
     document->InsertObject(child, nullptr, nullptr);
-    child->SetMl(Matrix(moved, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}));
+    child->SetMl(moved);
   });
   ASSERT_TRUE(document->Undo());
   EXPECT_EQ(child->GetUp(), parent);
@@ -133,7 +134,7 @@ TEST_F(UndoTest, PlaceAndBits) {
   EXPECT_EQ(child->GetRelScale(), scale);
   ASSERT_TRUE(document->Redo());
   EXPECT_EQ(document->GetFirstObject(), child);
-  EXPECT_EQ(child->GetMl().offset, moved);
+  EXPECT_EQ(child->GetMl(), moved);
 
   Edit(UNDOTYPE::Bits, child, [&] { child->SetBits(NodeBit::Open); });
   ASSERT_TRUE(document->Undo());

@@ -23,6 +23,7 @@
 #include "cinema/ShaderData.h"
 #include "cinema/TagData.h"
 #include "cinema/WorldContainer.h"
+#include "cinema/src/HostState.h"
 #include "support/RunningHost.h"
 
 namespace {
@@ -260,6 +261,8 @@ TEST_F(StartUp, KeepsPreferencesThatAnotherProgramHasStoredMeanwhile) {
   constexpr Int32 Page = 465001630, Changed = 5, Other = 6, Removed = 7;
   for (Int32 const id : {Changed, Other, Removed}) WorldPreferences(Page)->SetString(id, "former");
   Restart({});
+  WorldPreferences(Page)->SetString(Other, "here, but before");
+  SaveWorldPreferences();
   BaseContainer stored = *WorldPreferences();
   stored.FindContainer(Page)->SetString(Other, "by the other");
   AutoAlloc<HyperFile> file;
