@@ -33,7 +33,7 @@ inline uint8_t findNearest(uint8_t left, uint8_t up, uint8_t corner) {
   int16_t const toLeft = getDistance(up, corner), toUp = getDistance(left, corner),
                 toCorner = getDistance(int16_t(left + up), int16_t(2 * corner));
   uint8_t const other = toUp <= toCorner ? up : corner;
-  return (toLeft <= toUp) & (toLeft <= toCorner) ? left : other;
+  return ((toLeft <= toUp) & (toLeft <= toCorner)) ? left : other;
 }
 
 }

@@ -36,7 +36,7 @@ struct PanelLine {
 
 // The parameters of one or several nodes as bars that fold, with a control for each. Edits are those of a user: one
 // undo step each, a drag of the mouse too. Whoever changes nodes need not tell: panels look again after every event.
-class Panel : public GadgetOwner {
+class Panel final : public GadgetOwner {
  public:
   explicit Panel(HostDialog* dialog = nullptr);  // the one around it
   Panel(Panel const&) = delete;
