@@ -3,10 +3,16 @@
 
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseMaterial.h"
+#include "cinema/BasePlugin.h"
 #include "cinema/CommandData.h"
 #include "cinema/HostScript.h"
+#include "cinema/MaterialPreview.h"
 #include "cinema/NodeTypes.h"
+#include "cinema/src/PrefsPage.h"
+#include "gui/GlobalPreferences.h"
+#include "menu/DeskWithRenderer.h"
 #include "menu/RunningDesk.h"
+#include "plugin/PluginIds.h"
 
 namespace {
 
@@ -67,4 +73,22 @@ TEST_F(Materials, AreDraggedCopiedAndDeletedTogether) {
   EXPECT_EQ(GetNames(), QStringList({"Oak of a tree that grew by the river"}));
   CallCommand(HostCommand::Paste);
   EXPECT_EQ(GetNames().size(), 3);
+}
+
+TEST_F(DeskWithRenderer, PicturesOfMaterialsFollowThePreferenceAtOnce) {
+  using namespace Kestal::Nubrix;
+  constexpr Int32 Patience = 60000;
+  ASSERT_TRUE(Choose("Nubrix/Physical Material"));
+  auto const wait = [&] {
+    host->Pump();
+    EXPECT_TRUE(WaitForPreviews(Patience));
+    host->Pump();
+  };
+  wait();
+  QImage const alone = ToQt(*GetActiveDocument()->GetFirstMaterial()->GetPreview(0));
+  auto* const page = FindPlugin(HiddenType::Preferences, PluginType::PrefsPage);
+  BaseList2D& preferences = *static_cast<PrefsPage*>(page->GetPluginStructure())->node;
+  EXPECT_TRUE(preferences.SetParameter(GlobalPreferences::PreviewFullScene, true));
+  wait();  // whoever looked before would ask for it
+  EXPECT_NE(ToQt(*GetActiveDocument()->GetFirstMaterial()->GetPreview(0)), alone);
 }
