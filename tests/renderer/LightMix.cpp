@@ -13,6 +13,7 @@
 #include "lights/SkyParameters.h"
 #include "lights/SunParameters.h"
 #include "materials/LightMaterialParameters.h"
+#include "renderer/RenderParameters.h"
 #include "renderer/utils/LightMixBaker.h"
 #include "renderer/utils/LightMixProperties.h"
 #include "renderer/utils/SynchronizedSettings.h"
@@ -493,6 +494,18 @@ TEST_F(LightMix, BakingOneLampLeavesTheOthersThatWearItsMaterial) {
     if (!document->Undo()) continue;
     for (auto const& [name, level] : levels) EXPECT_EQ(getLevel(name), name == "plain" ? 0 : 1) << name << " undone";
   }
+}
+
+// So does the render settings' sky.
+TEST_F(LightMix, BakingALampLeavesTheEnvironmentThatShowsItsMaterial) {
+  open(
+      "", 1,
+      R"({ "type": 5103, "id": "cam" }, { "type": 5160, "id": "ball", "tags": [{ "type": 5616, "material": "lamp" }] })",
+      R"("materials": [{ "type": 1035372, "id": "lamp" }], )");
+  BaseMaterial* const lamp = document->GetFirstMaterial();
+  RenderVP::find(document)->GetDataInstance()->SetLink(RenderParameters::EnvironmentMaterial, lamp);
+  EXPECT_TRUE(LightMixBaker(*document, {1, 1, 1}, 4).bake({document->FindObject("ball")}));
+  EXPECT_EQ(lamp->GetDataInstance()->GetFloat(LightMaterialParameter::Emission.level, 1), 1);
 }
 
 TEST_F(LightMix, SaysWhichColorsCannotBeBaked) {
