@@ -11,11 +11,13 @@
 #include "cinema/BaseShader.h"
 #include "cinema/BaseTag.h"
 #include "cinema/CommandData.h"
+#include "cinema/Files.h"
 #include "cinema/HostScript.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
 #include "cinema/src/HostCommands.h"
 #include "cinema/src/gui/Drag.h"
+#include "menu/DeskWithRenderer.h"
 #include "menu/RunningDesk.h"
 
 namespace {
@@ -216,6 +218,23 @@ TEST_F(KeptWork, UndoneEditsFindTheirPicturesAlsoAfterTheDocumentWasSavedElsewhe
   save("later/scene.json");
   Run(HostCommand::Redo);
   EXPECT_EQ(getName(), "../first/tex/wood.png");
+}
+
+// Only the volume knows the names of its files.
+TEST_F(DeskWithRenderer, AnUndoneVolumeFindsItsFileAlsoAfterTheDocumentWasSavedElsewhere) {
+  std::filesystem::create_directory(folder / "later");
+  std::ofstream(folder / "smoke.vdb") << "smoke";
+  std::ofstream(folder / "scene.json") << R"({ "cinema": 1, "objects": [
+    { "type": 1055637, "set": { "17033": { "container": { "0": 1, "2": { "file": "smoke.vdb" } } } } } ] })";
+  for (char const* const file : {"scene.json", "later/scene.json"})
+    HostScript::Get().Answer(Ask::File, Filename((folder / file).c_str()));
+  for (Int32 const command : {HostCommand::OpenDocument, HostCommand::SelectAll, HostCommand::Delete,
+                              HostCommand::SaveDocumentAs, HostCommand::Undo})
+    ASSERT_TRUE(CallCommand(command)) << command;
+  std::vector<Filename> files;
+  CollectAssets(GetActiveDocument(), 0, files);
+  ASSERT_EQ(files.size(), 1u);
+  EXPECT_TRUE(FileExists(files[0])) << files[0].GetString().ToUtf8();
 }
 
 TEST_F(KeptWork, PastedMaterialsFindTheirPictures) {

@@ -88,10 +88,11 @@ AssetNames::AssetNames(BaseDocument& document, std::vector<BaseList2D*> const& n
     Filename const name = node ? node->GetDataInstance()->GetFilename(entry.parameterId) : Filename();
     bool const isKnown = std::ranges::any_of(
         mFormer, [&](Former const& former) { return former.node == node && former.id == entry.parameterId; });
-    // Volumes keep the names of their files to themselves, and tell only where these lie.
-    if (node && !name.IsSet() && FileExists(entry.name)) {
-      Filename const renamed = GetRelative(entry.name.GetString().ToUtf8(), newFolder);
-      for (Filename const& former : {GetRelative(entry.name.GetString().ToUtf8(), folder), entry.name.GetFile()}) {
+    // Volumes keep the names of their files to themselves, and tell where these lie: undone ones only from its folder.
+    fs::path const file = fs::path(folder.GetString().ToUtf8()) / entry.name.GetString().ToUtf8();
+    if (node && !name.IsSet() && FileExists(Filename(file.c_str()))) {
+      Filename const renamed = GetRelative(file, newFolder);
+      for (Filename const& former : {GetRelative(file, folder), entry.name.GetFile()}) {
         if (!RenameHidden(*node, former, renamed)) continue;
         mFormer.push_back({node, entry.parameterId, former, renamed});
         break;
