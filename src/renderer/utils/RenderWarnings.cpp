@@ -127,19 +127,22 @@ bool isInView(VideoPostStruct const& call) {
   return !(Int32(call.renderFlags) & (Int32(RENDERFLAGS::ExternalRender) | Int32(RENDERFLAGS::PictureViewer)));
 }
 
-void setByUser(BaseDocument& document, BaseVideoPost& renderer, Int32 parameter, GeData const& value) {
-  UndoHandle undo(document, UndoHandle::Mode::OwnGroup);
-  undo.addUndo(UNDOTYPE::CHANGE_SMALL, &renderer);
-  renderer.SetParameter(DescID(parameter), value);
+// The document whose renderer got the value; null when it was closed.
+BaseDocument* setByUser(Optional<GeMarker> const& marker, Int32 parameter, GeData const& value) {
+  BaseDocument* const document = marker ? Converter::findDocumentByMarker(*marker) : nullptr;
+  BaseVideoPost* const renderer = RenderVP::find(document);
+  if (!renderer) return nullptr;
+  UndoHandle undo(*document, UndoHandle::Mode::OwnGroup);
+  undo.addUndo(UNDOTYPE::CHANGE_SMALL, renderer);
+  renderer->SetParameter(DescID(parameter), value);
   EventAdd();
+  return document;
 }
 
 // The core has read its limits already.
 void limitFilm(Optional<GeMarker> const& marker, int passes) {
-  BaseDocument* const document = marker ? Converter::findDocumentByMarker(*marker) : nullptr;
-  BaseVideoPost* const renderer = RenderVP::find(document);
-  if (!renderer) return;
-  setByUser(*document, *renderer, RenderParameters::PassLimit, GeData(Int32(passes)));
+  BaseDocument const* const document = setByUser(marker, RenderParameters::PassLimit, GeData(Int32(passes)));
+  if (!document) return;
   SharedPtr<RenderSession> const session = getNubrixPlugin()->globalSession;
   Optional<GeMarker> const running = session->getDocumentMarker();
   bool const isSame = running && *running == *marker && GlobalRenderInterface::isStartedByUser();
@@ -151,11 +154,8 @@ void exposeForDaylight(Optional<GeMarker> const& marker, bool isInView) {
   SharedPtr<RenderSession> const session = getNubrixPlugin()->globalSession;
   Optional<GeMarker> const shown = session->getDocumentMarker();
   if (!isInView && shown && marker && *shown == *marker) return session->settings->set(Setting::Exposure, DAYLIGHT);
-  BaseDocument* const document = marker ? Converter::findDocumentByMarker(*marker) : nullptr;
-  BaseVideoPost* const renderer = RenderVP::find(document);
-  if (!renderer) return;
-  setByUser(*document, *renderer, RenderParameters::Exposure, GeData(Float(DAYLIGHT)));
-  if (isInView && document == GetActiveDocument()) CallCommand(HostCommand::RenderView);
+  BaseDocument const* const document = setByUser(marker, RenderParameters::Exposure, GeData(Float(DAYLIGHT)));
+  if (isInView && document && document == GetActiveDocument()) CallCommand(HostCommand::RenderView);
 }
 
 }
