@@ -143,8 +143,11 @@ bool PathTracer::leaveSubsurface(Path& path, Surface const& surface, BsdfSample 
     probe.minDistance = next.distance + next.epsilon;
   }
   if (hit.backside) here.normal = -hit.normal;
-  // Without a place there the light leaves here: each colour must keep its share, or skin would turn green.
-  Rgb const all = path.throughput = path.throughput * reach.getShares(aside);
+  // Without a place there the light leaves here: each colour must keep its share, or skin would turn green. Above the
+  // surface there is none for any colour.
+  bool const isAbove = numbers.z >= 0.5f && dot(offset, sample.subsurface->normal) > 0;
+  Rgb const all = path.throughput * reach.getShares(aside);
+  if (count > 0 || !isAbove) path.throughput = all;
   if (count == 0) return leaveMatt(path, surface, here, 1);
   Hit const& there = found[count == 1 ? 0 : std::min(int(mSampler.next() * float(count)), count - 1)];
 
