@@ -307,24 +307,55 @@ TEST_F(GridTest, MovingSmokeThatScattersLetsEveryRayOut) {
   EXPECT_NEAR(getMean(read(*core)).g, 1, 0.01) << "white smoke in white surroundings";
 }
 
-// Where one place is denser than anything, rays look at every place around it.
-TEST_F(GridTest, LongWaysEndWithTheRender) {
-  setFiles("smoke.vdb");
-  medium->data.absorption.edit()->multiplier = 1e12f;
-  letMove();
-  AutoPtr<CompiledMedium> const compiled = CompiledMedium::create(&*medium);
+TEST_F(GridTest, DenseSmokeGlowsAsBrightAsItsPlaces) {
+  setFiles("even.vdb");
+  medium->data.scattering.edit()->enabled = true;
+  medium->data.scattering.edit()->multiplier = 0.01f;
+  medium->data.emission.edit()->enabled = true;
+  for (float density : {100.f, 1e4f, 1e6f}) {
+    core->getScene().clear();
+    medium->data.absorption.edit()->multiplier = density;
+    addBox();
+    EXPECT_NEAR(look({1, 2, -5}, 0), 1, 0.02) << density;
+  }
+}
+
+// The places that a ray looks at on a way of 2 through a medium that could be denser than anything, as one whose
+// texture leaves nothing of it.
+static int countPlaces(float stepSize, bool isStopped) {
+  struct Clear final : CompiledMedium {
+    explicit Clear(float step) : stepSize(step) {}
+    bool canScatter() const override { return true; }
+    bool usesMaps() const override { return false; }
+    bool hasDetails() const override { return true; }
+    MediumValues evaluate(MaterialPoint const&) const override { return {}; }
+    Stretch getStretch(Pos const&, Dir const&, float) const override { return {.largestExtinction = 1e12f}; }
+    float getStepSize(Dir const&) const override { return stepSize; }
+    float stepSize;
+  } const medium(stepSize);
   FrozenScene const scene;
   CameraSample const camera;
   Sampler sampler(0, 1, {}, 0);
   MediumStack media;
-  media.enter(-1, *compiled, {Hit(), {}, {}});
-  std::atomic<bool> const isStopped{true};
-  MediumVisitor const visitor{scene, camera, RayType::normal, 0, sampler, true, false, isStopped};
-  MediumWalk walk(visitor, media, {Pos(0.7f, 0.7f, -0.7f), 0, Dir(0, 0, 1)}, 0, 2);
+  media.enter(-1, medium, {Hit(), {}, {}});
+  std::atomic<bool> const stops{isStopped};
+  MediumVisitor const visitor{scene, camera, RayType::normal, 0, sampler, true, false, stops};
+  MediumWalk walk(visitor, media, {Pos(), 0, Dir(0, 0, 1)}, 0, 2);
+  constexpr int TOO_MANY = 1000000;
   int places = 0;
-  while (walk.next()) ++places;
-  EXPECT_GT(places, 10);
-  EXPECT_LT(places, 1001);
+  while (places < TOO_MANY && walk.next()) ++places;
+  return places;
+}
+
+TEST(MediumWalkTest, ClearPlacesOfDenseMediaTakeNoMillionLooks) {
+  int const places = countPlaces(0.1f, false);
+  EXPECT_GT(places, 100) << "dense ones could hide between them";
+  EXPECT_LT(places, 10000);
+}
+
+TEST(MediumWalkTest, LongWaysEndWithTheRender) {
+  EXPECT_GT(countPlaces(1e-4f, false), 10000);
+  EXPECT_LT(countPlaces(1e-4f, true), 1001);
 }
 
 }

@@ -89,7 +89,10 @@ bool MediumWalk::next() {
     float step = std::max(mStep, std::min(mEnd * GROWTH, mLength / MOST));
     float const rate = std::max(mDensest, mGlows ? 1 / step : 0);
     if (mVisitor.takesChances && (mHasDetails || rate * step < 1)) {
-      if (jump(rate)) return true;
+      // Textures may leave next to nothing of what could be very dense. Whether light ends within this part of a step
+      // or sooner, nobody sees.
+      constexpr float MOST_PLACES = 100;
+      if (jump(std::min(rate, MOST_PLACES / step))) return true;
       continue;
     }
 
@@ -110,8 +113,8 @@ bool MediumWalk::next() {
   return false;
 }
 
-// To the next place that chance picks, as often as the densest medium of the piece takes light; false: it lies farther
-// than the piece.
+// To the next place that chance picks, as often as the densest medium of the piece takes light, or less often where
+// light ends at once; false: it lies farther than the piece.
 bool MediumWalk::jump(float rate) {
   constexpr float THIN = 1e-3f, ALL = 0.9999f;
   if (mRandom == 0) {
@@ -131,11 +134,12 @@ bool MediumWalk::jump(float rate) {
   lookAt(mStart, getRandom());
 
   // The thin layer there takes the share of light that this medium takes of what the densest one would, and gives off
-  // all the light of the way.
+  // all the light of the way; what is denser hides most of its own.
   mThickness = THIN / rate;
   auto const gather = [&](float& extinction, float& scattering, float& emission) {
     emission /= THIN;
     if (!(extinction > 0)) return;
+    if (extinction > rate) emission *= rate / extinction;
     float const taken = std::min(extinction / rate, ALL), depth = -std::log(1 - taken);
     float const factor = depth / (extinction * mThickness);
     extinction *= factor;
