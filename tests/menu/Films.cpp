@@ -1,4 +1,5 @@
 // Films, from a new document to the pictures in the viewer.
+#include <QLabel>
 #include <QListWidget>
 #include <QPushButton>
 
@@ -75,10 +76,15 @@ TEST_F(Films, StandInTheViewerWithTheirNumbersAndOnceEach) {
   constexpr Int32 LongerThanColoursTake = 500;
   host->PumpUntil([] { return false; }, LongerThanColoursTake);
   EXPECT_EQ(ListPictures(), expected);
+  auto const& state = *DeskHand::FindWindow("Picture Viewer")->findChild<QLabel*>("state");
+  EXPECT_TRUE(state.text().contains("Frame 7, picture 5 of 5")) << state.text().toStdString();
 
   // Its colours may be edited then, in a picture behind it.
-  GetActiveDocument()->UserSetParameter(GetActiveDocument()->GetActiveRenderData()->GetFirstVideoPost(),
-                                        DescID(Kestal::Nubrix::RenderParameters::Exposure), GeData(-2.0));
+  auto const expose = [](Float exposure) {
+    GetActiveDocument()->UserSetParameter(GetActiveDocument()->GetActiveRenderData()->GetFirstVideoPost(),
+                                          DescID(Kestal::Nubrix::RenderParameters::Exposure), GeData(exposure));
+  };
+  expose(-2);
   EXPECT_TRUE(host->PumpUntil([] { return ListPictures().size() == 6; }, Patience));
 
   // Whoever has looked at an older one sees the next render all the same.
@@ -86,6 +92,9 @@ TEST_F(Films, StandInTheViewerWithTheirNumbersAndOnceEach) {
   QPoint const first = pictures.visualItemRect(pictures.item(0)).center();
   Hand::Click(*pictures.viewport(), first.x(), first.y());
   ASSERT_EQ(pictures.currentRow(), 0);
+  expose(-1);
+  host->PumpUntil([] { return false; }, LongerThanColoursTake);
+  EXPECT_EQ(pictures.currentRow(), 0) << "that was no render";
   ASSERT_TRUE(Choose("Render/Render to Picture Viewer"));
   EXPECT_TRUE(host->PumpUntil([&] { return pictures.currentRow() > 5; }, Patience));
   EXPECT_TRUE(WaitForRender(Patience));

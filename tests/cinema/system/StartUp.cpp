@@ -258,7 +258,8 @@ TEST_F(StartUp, KeepsPreferencesOverARestart) {
 }
 
 TEST_F(StartUp, KeepsPreferencesThatAnotherProgramHasStoredMeanwhile) {
-  constexpr Int32 Page = 465001630, Changed = 5, Other = 6, Removed = 7;
+  constexpr Int32 Page = 465001630, List = 465001631, Changed = 5, Other = 6, Removed = 7;
+  for (char const* const entry : {"first", "second"}) WorldPreferences(List)->Append(Changed, entry);
   for (Int32 const id : {Changed, Other, Removed}) WorldPreferences(Page)->SetString(id, "former");
   Restart({});
   WorldPreferences(Page)->SetString(Other, "here, but before");
@@ -271,7 +272,10 @@ TEST_F(StartUp, KeepsPreferencesThatAnotherProgramHasStoredMeanwhile) {
 
   WorldPreferences(Page)->SetString(Changed, "here");
   WorldPreferences(Page)->Remove(Removed);
+  WorldPreferences(List)->Append(Changed, "third");
+  BaseContainer const list = *WorldPreferences(List);
   Restart({});
+  EXPECT_EQ(*WorldPreferences(List), list) << "its entries have one number";
   EXPECT_EQ(WorldPreferences(Page)->GetString(Changed), "here");
   EXPECT_EQ(WorldPreferences(Page)->GetString(Other), "by the other");
   EXPECT_EQ(WorldPreferences(Page)->GetType(Removed), DataType::None);
