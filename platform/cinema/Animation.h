@@ -20,5 +20,6 @@ std::vector<AnimationCurve> const& GetAnimation(BaseList2D const&);  // valid un
 void SetAnimation(BaseList2D&, std::vector<AnimationCurve>);         // in place of all that it had
 // Makes a key of what the user has edited, where that is animated; otherwise its curves would take it back at once.
 void KeepAsKeys(BaseList2D&, Int32 parameter, BaseTime const& now);
-// An object that has got another parent stays where it stood in the world, at all times if its position is animated.
+// An object that has got another parent stays where it stood in the world, at all times if its position is animated. If
+// it is turned or scaled by keys, too, a parent that is turned or scaled takes all of its way along.
 void KeepPlace(BaseObject&, BaseObject const* formerParent);

@@ -183,6 +183,20 @@ TEST_F(KeptWork, AnimatedObjectsKeepTheirWayAmongOtherParents) {
   Run(HostCommand::Undo);
   ASSERT_FALSE(cube->GetUp());
   expectWay(*cube, "undone");
+
+  // What drives and turns does both in the group's directions, or in none.
+  constexpr Int32 Rotation = 904;
+  cube->SetKey(DescID(Rotation), times[0], Vector(1, 0, 0));
+  document.SetTime(times[1]);
+  for (bool const isTurned : {false, true}) {
+    group->SetRelScale({1, 1, 1});
+    group->SetRelRot({isTurned ? 1.5 : 0, 0, 0});
+    ASSERT_TRUE(dynamic_cast<DropTarget&>(*list).Take({Nodes, &dragged}, row.x(), row.y()));
+    host->Pump();
+    EXPECT_EQ(cube->GetRelPos(), Vector(isTurned ? 10 : -90, 50, 0));
+    EXPECT_EQ(cube->GetRelRot(), Vector(1, 0, 0));
+    Run(HostCommand::Undo);
+  }
 }
 
 TEST_F(KeptWork, UndoneEditsFindTheirPicturesAlsoAfterTheDocumentWasSavedElsewhere) {

@@ -94,13 +94,22 @@ void KeepAsKeys(BaseList2D& node, Int32 parameter, BaseTime const& now) {
   }
 }
 void KeepPlace(BaseObject& object, BaseObject const* formerParent) {
-  constexpr Int32 Position = 903;
+  constexpr Int32 Position = 903, Rotation = 904, Scale = 905;
   BaseObject const* const parent = object.GetUp();
   if (parent == formerParent) return;
   Matrix const change = ~(parent ? parent->GetMg() : Matrix()) * (formerParent ? formerParent->GetMg() : Matrix());
   object.SetMl(change * object.GetMl());
   std::vector<AnimationCurve> curves = GetAnimation(object);
   if (curves.empty()) return;
+  // Keys that turn or scale it stay, and then it must not move in another direction: a car would drive sideways.
+  constexpr Float Exact = 1e-9;
+  bool const isShift = (change.xAxis - Vector(1, 0, 0)).GetLength() + (change.yAxis - Vector(0, 1, 0)).GetLength() +
+                           (change.zAxis - Vector(0, 0, 1)).GetLength() <
+                       Exact;
+  if (!isShift && std::ranges::any_of(curves, [](AnimationCurve const& curve) {
+        return curve.id[0].id == Rotation || curve.id[0].id == Scale;
+      }))
+    return;
   for (AnimationCurve& curve : curves)
     for (AnimationKey& key : curve.keys)
       if (curve.id[0].id == Position && key.value.GetType() == DataType::Vector)
