@@ -1,5 +1,7 @@
 #include "nubrixcore/src/materials/CutOuts.h"
 
+#include <algorithm>
+
 namespace Kestal::Nubrix {
 
 CompiledMaterial const* CutOutVisitor::findMaterial(Hit const& hit) const {
@@ -37,8 +39,7 @@ void CutOutShadow::sortTransparent() {
   auto const isSame = [](Hit const& a, Hit const& b) {
     return a.instance == b.instance && a.backside == b.backside && b.distance - a.distance < b.epsilon;
   };
-  auto const rest = std::ranges::unique(mTransparent, isSame);
-  mTransparent.erase(rest.begin(), rest.end());
+  mTransparent.erase(std::unique(mTransparent.begin(), mTransparent.end(), isSame), mTransparent.end());
 }
 
 bool CutOutHoles::stopsAt(Hit const& hit) {
