@@ -126,6 +126,7 @@ struct BareScene {
     rtcCommitGeometry(mesh);
     rtcAttachGeometry(scene, mesh);
     rtcReleaseGeometry(mesh);
+    rtcSetSceneFlags(scene, RTC_SCENE_FLAG_ROBUST);  // as the core: no ray slips through between two triangles
     rtcCommitScene(scene);
   }
   ~BareScene() {
