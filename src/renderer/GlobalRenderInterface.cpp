@@ -343,7 +343,7 @@ bool Interface::cancelRendering(Flags<StopFlag> flags) {
   }
   // The host may have rendered into a view at the same time.
   int const left = getRunningState();
-  return left == int(RenderingCheckFlag::HostRender) ? *answerStop(flags) : !left;
+  return left == int(RenderingCheckFlag::HostRender) ? answerStop(flags).value_or(false) : !left;
 }
 
 // A view may render meanwhile, for itself.
